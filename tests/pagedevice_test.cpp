@@ -8,7 +8,7 @@
 #include "rip/displaylist/store.h"
 #include "rip/graphics/device.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
 

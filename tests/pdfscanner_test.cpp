@@ -1,11 +1,11 @@
 // The scanner in the syntax of PDF files, and its answers to other folders.
 #include "psinstance.h"
 
-#include "rip/images/filters/filter.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/file.h"
+#include "rip/kernel/filter.h"
+#include "rip/kernel/objects.h"
 #include "rip/kernel/scanner.h"
-#include "rip/pdf/objects.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -19,7 +19,8 @@ namespace {
 
 class PDFStandards : public WrittenPDF {
 protected:
-    static std::string faultsOf(const PDFFile& file, const std::string& level) {
+    // Without a level, the file must hold what it claims.
+    static std::string faultsOf(const PDFFile& file, const std::string& level = {}) {
         return file.messages + file.run(TESTS "/pdfstandard " + level + " $F");
     }
     shared_ptr<IOutputIntent> makeIntent(const char* subtype, const shared_ptr<IDOMICCProfile>& profile) const {
@@ -95,8 +96,73 @@ TEST_F(PDFStandards, everyLevelIsMet) {
         EXPECT_GE(countOf(faultsOf(PDFFile(unruly.bytes()), level), "\n"), 10) << level;
     for (const char* level : {"PDF/A-1b", "PDF/A-2b", "PDF/A-2u", "PDF/A-3b", "PDF/UA", "PDF/X-1a", "PDF/X-4"}) {
         const PDFFile file = write(unruly, {{"preset", level}, {"renderresolution", "72"}});
-        EXPECT_EQ(faultsOf(file, level) + file.complaints(), "") << level;
+        const bool isClaimed = std::string(level) != "PDF/UA"; // The document has no tags.
+        EXPECT_EQ(faultsOf(file, isClaimed ? level : "PDF/A-2u") + file.complaints(), "") << level;
         EXPECT_HAS(file.run("pdftotext $F -"), "Hello");
+    }
+}
+
+TEST_F(PDFStandards, whatProducersLeaveUnfinishedIsMended) {
+    const struct {
+        const char* fault;
+        Source source;
+    } cases[] = {
+        {"the form needs appearances", {.catalog = "/AcroForm << /NeedAppearances true >>"}},
+        {"a signature without data",
+         {.page = "/Annots [6 0 R]",
+          .catalog = "/AcroForm << /Fields [6 0 R] >>",
+          .objects = {"<< /Subtype /Widget /FT /Sig /F 4 /T (a) /Rect [0 0 0 0] /V 7 0 R /DV 7 0 R >>",
+                      "<< /Type /Sig /Reference [] >>"}}},
+        {"a name isn't UTF-8",
+         {.content = "/P << /MCID 0 >> BDC 0 0 1 1 re f EMC",
+          .page = "/StructParents 0",
+          .catalog = "/MarkInfo << /Marked true >> /StructTreeRoot 6 0 R",
+          .objects = {"<< /K 7 0 R /RoleMap << /S#fctze /P >> /ParentTree << /Nums [0 [7 0 R]] >> >>",
+                      "<< /S /S#fctze /P 6 0 R /Pg 3 0 R /K 0 >>"}}},
+        {"an XMP property is neither predefined nor described",
+         {.page = "/Metadata 6 0 R",
+          .objects = {stream("/Type /Metadata /Subtype /XML",
+                             "<r:RDF xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><r:Description "
+                             "xmlns:p='http://ns.adobe.com/pdfx/1.3/' p:Company='Any'/></r:RDF>")}}},
+    };
+    for (const auto& c : cases) {
+        EXPECT_HAS(faultsOf(PDFFile(c.source.bytes()), "PDF/A-2b"), c.fault);
+        EXPECT_EQ(faultsOf(write(c.source, {{"preset", "PDF/A-2b"}}), "PDF/A-2b"), "") << c.fault;
+    }
+}
+
+TEST_F(PDFStandards, onlyTaggedDocumentsClaimTheirTags) {
+    const std::string text = "/P << /MCID 0 >> BDC 0 0 1 1 re f EMC";
+    const std::string title = "<r:RDF xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><r:Description "
+                              "xmlns:d='http://purl.org/dc/elements/1.1/'><d:title><r:Alt><r:li xml:lang='x-default'>"
+                              "Book</r:li></r:Alt></d:title></r:Description></r:RDF>";
+    const auto tagged = [&](const std::string& content, const std::string& element) {
+        return Source{.content = content,
+                      .page = "/StructParents 0",
+                      .catalog = "/MarkInfo << /Marked true >> /StructTreeRoot 6 0 R /Metadata 8 0 R",
+                      .objects = {"<< /K 7 0 R /ParentTree << /Nums [0 [7 0 R]] >> >>",
+                                  "<< /P 6 0 R /Pg 3 0 R /K 0 " + element + ">>",
+                                  stream("/Type /Metadata /Subtype /XML", title)}};
+    };
+    const struct {
+        Source source;
+        const char *claim, *loss;
+    } cases[] = {
+        {tagged(text, "/S /P /Lang (en)"), "PDF/UA", nullptr},
+        {tagged(text + " /Artifact BMC 1 1 1 1 re f EMC", "/S /Figure /Alt (a) /Lang (en)"), "PDF/UA", nullptr},
+        {tagged(text, "/S /P"), "PDF/A-2a", "language"},
+        {tagged(text, "/S /Figure /Lang (en)"), "PDF/A-2a", "figure"},
+        {tagged(text + " 1 1 1 1 re f", "/S /P /Lang (en)"), "PDF/A-2u", "no tags"},
+        {{.content = "0 0 1 1 re f"}, "PDF/A-2u", "no tags"},
+    };
+    for (const auto& c : cases) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        const PDFFile file = write(c.source, {{"preset", "PDF/UA"}});
+        EXPECT_EQ(faultsOf(file) + faultsOf(file, c.claim), "") << c.source.content;
+        ASSERT_EQ(losses.describe().size(), c.loss ? 1u : 0u) << c.source.content;
+        if (c.loss)
+            EXPECT_HAS(losses.describe()[0], c.loss);
     }
 }
 

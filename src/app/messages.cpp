@@ -55,6 +55,8 @@ static std::string explainException() {
             return "The work was interrupted";
         case DIZ::errOutOfMemory:
             return memoryShortage;
+        case DIZ::errTooMuchWork:
+            return "The page repeats its content more often than can be drawn";
         default:
             // The engine names its errors in the text alone.
             return std::string_view(error.what()).find("Out of Memory") != std::string_view::npos

@@ -8,10 +8,10 @@
 
 namespace DIZ {
 
-// True for errors that tell of the run and not of the document.
+// True for errors that tell of the run and not of a part of the document, which could be left out.
 inline bool isFatal(const IEDLError& error) {
     const int32_t code = error.getErrorCode();
-    return code == errPanic || code == errAborted || code == errOutOfMemory;
+    return code == errPanic || code == errAborted || code == errOutOfMemory || code == errTooMuchWork;
 }
 
 // Returns what the work returns, or an empty value of that type if it throws. For work that returns nothing, this is

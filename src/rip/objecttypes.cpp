@@ -1,19 +1,19 @@
 // What becomes of objects when nobody refers to them any more, by type, and who is told about saves and restores.
 #include "rip/colour/cie.h"
 #include "rip/colour/screens.h"
-#include "rip/displaylist/pattern.h"
 #include "rip/fonts/cmap.h"
 #include "rip/fonts/font.h"
+#include "rip/functions/function.h"
 #include "rip/graphics/device.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
-#include "rip/graphics/page.h"
-#include "rip/images/filters/filter.h"
+#include "rip/graphics/pagerecord.h"
+#include "rip/graphics/pattern.h"
 #include "rip/kernel/filesystem.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
 #include "rip/pdf/fonts.h"
-#include "rip/shading/function.h"
 
 namespace rip {
 

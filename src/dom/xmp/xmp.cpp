@@ -47,14 +47,23 @@ void turnAttributesIntoProperties(CXMPNode& description) {
 
 } // namespace
 
+// PDF/A wants each property to be predefined or described in the packet. With validation only the former stay, and the
+// writer adds the descriptions of its own.
 CXmp::CXmp(const shared_ptr<ISession>& owner, const shared_ptr<IInputStream>& packet, uint32_t standard, bool validate)
     : m_owner(owner), m_pdfAPart(partOf(standard, 'A')), m_pdfXPart(partOf(standard, 'X')) {
     if (!owner)
         throwError(errUndefined);
     normalize(load(packet));
-    if (validate) {
+    if (validate)
         m_prefixes.clear();
-        pruneUnknownProperties();
+    if (m_pdfAPart) {
+        const std::set<CEDLString> described = validate ? std::set<CEDLString>() : listDescribedProperties();
+        prune([&](const CXMPName& name) {
+            return isPredefinedXMPProperty(name, m_pdfAPart) || (!described.empty() && name == extensionSchemas) ||
+                   described.contains(getQualifiedName(name.namespaceUri, name.localName));
+        });
+    } else if (validate) {
+        prune(isKnownXMPProperty);
     }
 }
 
@@ -91,9 +100,9 @@ void CXmp::normalize(CXMPNode top) {
         turnAttributesIntoProperties(description);
 }
 
-void CXmp::pruneUnknownProperties() {
+template<class F> void CXmp::prune(F&& isKept) {
     for (CXMPNode& description : getRdfNode().children)
-        std::erase_if(description.children, [](const CXMPNode& node) { return !isKnownXMPProperty(node.name); });
+        std::erase_if(description.children, [&](const CXMPNode& node) { return !isKept(node.name); });
     std::erase_if(getRdfNode().children, [](const CXMPNode& node) { return node.children.empty(); });
 }
 

@@ -15,7 +15,7 @@ using namespace DIZ;
 
 namespace {
 
-constexpr uint32_t pdfA2b = 0x4126217, pdfX1a = 0x5816114, pdfX4 = 0x5840016;
+constexpr uint32_t pdfA1b = 0x4116214, pdfA2b = 0x4126217, pdfX1a = 0x5816114, pdfX4 = 0x5840016;
 
 CEDLString declare(const char* prefix, std::string_view uri) {
     return CEDLString(" xmlns:") + prefix + "=\"" + CEDLString(uri) + '"';
@@ -150,6 +150,35 @@ TEST_F(Xmp, validationKeepsThePredefinedProperties) {
     for (const char* removed : {"dc:Type", "urn:mine"})
         EXPECT_FALSE(has(written, removed));
     EXPECT_FALSE(has(write(read(packetOf("<my:a/>"), 0, true)), "Description"));
+}
+
+// Only a packet that is kept as it is may bring properties of its own.
+TEST_F(Xmp, archivesHavePredefinedOrDescribedProperties) {
+    const CEDLString packet = packetOf(
+        "<pdf:Keywords/><pdf:Trapped/><xap:Rating/><my:a/><my:b/><x:Company xmlns:x='http://ns.adobe.com/pdfx/1.3/'/>"
+        "<e:schemas xmlns:e='http://www.aiim.org/pdfa/ns/extension/' xmlns:s='http://www.aiim.org/pdfa/ns/schema#' "
+        "xmlns:p='http://www.aiim.org/pdfa/ns/property#'><rdf:Bag><rdf:li><s:namespaceURI>urn:mine</s:namespaceURI>"
+        "<s:property><rdf:Seq><rdf:li><p:name>a</p:name></rdf:li></rdf:Seq></s:property></rdf:li></rdf:Bag></"
+        "e:schemas>");
+    const struct {
+        uint32_t standard;
+        bool validate;
+        const char* kept;
+    } cases[] = {
+        {pdfA1b, true, "pdf:Keywords"},
+        {pdfA2b, true, "pdf:Keywords xmp:Rating"},
+        {pdfA2b, false, "pdf:Keywords xmp:Rating my:a pdfaExtension:schemas"},
+        {0, false, "pdf:Keywords pdf:Trapped xmp:Rating my:a my:b pdfx:Company pdfaExtension:schemas"},
+    };
+    for (const auto& c : cases) {
+        const CEDLString written = write(read(packet, c.standard, c.validate));
+        CEDLString kept;
+        for (const char* property :
+             {"pdf:Keywords", "pdf:Trapped", "xmp:Rating", "my:a", "my:b", "pdfx:Company", "pdfaExtension:schemas"})
+            if (has(written, (CEDLString("<") + property).c_str()))
+                kept += (kept.empty() ? "" : " ") + CEDLString(property);
+        EXPECT_EQ(kept, c.kept);
+    }
 }
 
 TEST_F(Xmp, aBadPacketLeavesTheInformationAsItIs) {

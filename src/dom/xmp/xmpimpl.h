@@ -4,10 +4,13 @@
 #include "dom/xmp/xmp.h"
 #include "dom/xmp/xmpschemas.h"
 
+#include <set>
+
 namespace DIZ {
 
 class PValue;
 
+constexpr CXMPName extensionSchemas{xmpns::pdfaExtension, "schemas"};
 constexpr CXMPName rdfDescription{xmpns::rdf, "Description"};
 constexpr CXMPName rdfAbout{xmpns::rdf, "about"};
 constexpr CXMPName rdfAlt{xmpns::rdf, "Alt"};
@@ -15,6 +18,10 @@ constexpr CXMPName rdfBag{xmpns::rdf, "Bag"};
 constexpr CXMPName rdfSeq{xmpns::rdf, "Seq"};
 constexpr CXMPName rdfItem{xmpns::rdf, "li"};
 constexpr CXMPName xmlLanguage{xmpns::xml, "lang"};
+
+inline CEDLString getQualifiedName(std::string_view namespaceUri, std::string_view localName) {
+    return CEDLString(namespaceUri) + ' ' + CEDLString(localName);
+}
 
 // The tree always has the same shape: x:xmpmeta has rdf:RDF as its only child, that holds the descriptions, and their
 // properties are elements rather than attributes.
@@ -43,7 +50,7 @@ public:
 private:
     CXMPNode load(const shared_ptr<IInputStream>& packet);
     void normalize(CXMPNode top);
-    void pruneUnknownProperties();
+    template<class F> void prune(F&& isKept); // Leaves out the properties whose names it rejects.
 
     CXMPNode& getRdfNode() { return m_root.children.front(); }
     CXMPNode& findOrCreateDescription(); // Returns the first description.
@@ -55,7 +62,8 @@ private:
     PValue toInfoValue(const CXMPNode& property, bool isDate) const;
     PValue toInfoValue(const CEDLString& text, bool isDate) const;
 
-    CXMPNode* findExtensionSchemas(); // Returns the rdf:Bag that lists them, or null.
+    CXMPNode* findExtensionSchemas();               // Returns the rdf:Bag that lists them, or null.
+    std::set<CEDLString> listDescribedProperties(); // Returns qualified names.
     void removeExtensionSchema(std::string_view name);
 
     const shared_ptr<ISession> m_owner;

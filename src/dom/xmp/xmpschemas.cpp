@@ -39,18 +39,20 @@ constexpr struct {
     {xmpns::pdfx, "pdfx"},
 };
 
-// All their properties are known.
+// All their properties are known, but PDF/A wants most of them described.
 constexpr std::string_view openSchemas[] = {
     xmpns::rdf, xmpns::pdfaExtension, xmpns::pdfaid, xmpns::pdfuaid, xmpns::pdfaSchema, xmpns::pdfaProperty, pdfaType,
     pdfaField,  xmpns::pdfxid,        xmpns::pdf,    xmpns::pdfx,    xmpns::pdfe,
 };
 
-// The schemas that PDF/A takes as predefined. A blank follows each name.
+// The schemas that PDF/A takes as predefined. PDF/A-1 goes by an edition of XMP that lacks the later properties. A
+// blank follows each name.
 constexpr struct {
-    std::string_view uri, properties;
+    std::string_view uri, properties, laterProperties = {};
 } predefinedSchemas[] = {
-    {"http://ns.adobe.com/exif/1.0/aux/", "Lens SerialNumber "},
+    {"http://ns.adobe.com/exif/1.0/aux/", {}, "Lens SerialNumber "},
     {"http://ns.adobe.com/camera-raw-settings/1.0/",
+     {},
      "AutoBrightness AutoContrast AutoExposure AutoShadows BlueHue BlueSaturation Brightness CameraProfile "
      "ChromaticAberrationB ChromaticAberrationR ColorNoiseReduction Contrast CropAngle CropBottom CropHeight "
      "CropLeft CropRight CropTop CropUnits CropWidth Exposure GreenHue GreenSaturation HasCrop HasSettings "
@@ -79,10 +81,12 @@ constexpr struct {
      "Orientation PhotometricInterpretation PlanarConfiguration PrimaryChromaticities ReferenceBlackWhite "
      "ResolutionUnit SamplesPerPixel Software TransferFunction WhitePoint XResolution YCbCrCoefficients "
      "YCbCrPositioning YCbCrSubSampling YResolution "},
-    {xmpns::xmp,
-     "Advisory BaseURL CreateDate CreatorTool Identifier Label MetadataDate ModifyDate Nickname Rating Thumbnails "},
+    {xmpns::pdf, "Keywords PDFVersion Producer "},
+    {xmpns::xmp, "Advisory BaseURL CreateDate CreatorTool Identifier MetadataDate ModifyDate Nickname Thumbnails ",
+     "Label Rating "},
     {"http://ns.adobe.com/xap/1.0/bj/", "JobRef "},
     {"http://ns.adobe.com/xmp/1.0/DynamicMedia/",
+     {},
      "absPeakAudioFilePath album altTapeName altTimecode artist audioChannelType audioCompressor audioModDate "
      "audioSampleRate audioSampleType beatSpliceParams composer contributedMedia copyright duration engineer "
      "fileDataRate genre instrument introTime key logComment loop markers metadataModDate numberOfBeats outCue "
@@ -92,11 +96,12 @@ constexpr struct {
      "videoColorSpace videoCompressor videoFieldOrder videoFrameRate videoFrameSize videoModDate "
      "videoPixelAspectRatio videoPixelDepth "},
     {xmpns::xmpMM,
-     "DerivedFrom DocumentID History InstanceID LastURL ManageTo ManageUI ManagedFrom Manager ManagerVariant "
-     "RenditionClass RenditionOf RenditionParams SaveID VersionID "},
+     "DerivedFrom DocumentID History LastURL ManageTo ManageUI ManagedFrom Manager ManagerVariant RenditionClass "
+     "RenditionOf RenditionParams SaveID VersionID ",
+     "InstanceID "},
     {xmpRights, "Certificate Marked Owner UsageTerms WebStatement "},
-    {xmpTPg, "Colorants Fonts MaxPageSize NPages PlateNames "},
-    {"http://ns.adobe.com/xmp/Identifier/qual/1.0/", "Scheme "},
+    {xmpTPg, "MaxPageSize NPages ", "Colorants Fonts PlateNames "},
+    {"http://ns.adobe.com/xmp/Identifier/qual/1.0/", {}, "Scheme "},
 };
 
 bool isListed(std::string_view names, std::string_view name) {
@@ -122,13 +127,17 @@ bool isFixedXMPPrefix(std::string_view prefix) {
     return std::ranges::any_of(fixedPrefixes, [&](const auto& entry) { return entry.prefix == prefix; });
 }
 
-bool isKnownXMPProperty(const CXMPName& name) {
-    if (std::ranges::find(openSchemas, name.namespaceUri) != std::end(openSchemas))
-        return true;
+bool isPredefinedXMPProperty(const CXMPName& name, int32_t pdfAPart) {
     for (const auto& schema : predefinedSchemas)
         if (schema.uri == name.namespaceUri)
-            return isListed(schema.properties, name.localName);
+            return isListed(schema.properties, name.localName) ||
+                   (pdfAPart > 1 && isListed(schema.laterProperties, name.localName));
     return false;
+}
+
+bool isKnownXMPProperty(const CXMPName& name) {
+    return std::ranges::find(openSchemas, name.namespaceUri) != std::end(openSchemas) ||
+           isPredefinedXMPProperty(name, 2);
 }
 
 } // namespace DIZ

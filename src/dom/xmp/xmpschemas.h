@@ -27,7 +27,9 @@ constexpr std::string_view pdfaProperty = "http://www.aiim.org/pdfa/ns/property#
 std::string_view getFixedXMPPrefix(std::string_view namespaceUri);
 bool isFixedXMPPrefix(std::string_view prefix);
 
-// Returns true if a file of a PDF standard may have the property without an extension schema that describes it.
+// Returns true if the property belongs to one of the usual schemas.
 bool isKnownXMPProperty(const CXMPName& name);
+// Returns true if files of this part of PDF/A may have the property without an extension schema that describes it.
+bool isPredefinedXMPProperty(const CXMPName& name, int32_t pdfAPart);
 
 } // namespace DIZ

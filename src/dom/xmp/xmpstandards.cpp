@@ -29,8 +29,10 @@ constexpr CExtensionSchema pdfUaIdentification{
     xmpns::pdfuaid,
     {{"part", "Integer", "PDF/UA version identifier"}, {"corr", "Text", "PDF/UA corrigenda identifier"}}};
 
-constexpr CXMPName extensionSchemas{xmpns::pdfaExtension, "schemas"};
 constexpr CXMPName schemaName{xmpns::pdfaSchema, "schema"};
+constexpr CXMPName schemaNamespace{xmpns::pdfaSchema, "namespaceURI"};
+constexpr CXMPName schemaProperties{xmpns::pdfaSchema, "property"};
+constexpr CXMPName propertyName{xmpns::pdfaProperty, "name"};
 constexpr CXMPName pdfAPart{xmpns::pdfaid, "part"};
 constexpr CXMPName pdfAConformance{xmpns::pdfaid, "conformance"};
 constexpr CXMPName pdfUaPart{xmpns::pdfuaid, "part"};
@@ -44,13 +46,13 @@ CXMPNode createResource(std::vector<CXMPNode> fields) {
 CXMPNode describe(const CExtensionSchema& schema) {
     CXMPNode entry = createResource({
         {schemaName, schema.name},
-        {{xmpns::pdfaSchema, "namespaceURI"}, CEDLString(schema.namespaceUri)},
+        {schemaNamespace, CEDLString(schema.namespaceUri)},
         {{xmpns::pdfaSchema, "prefix"}, CEDLString(getFixedXMPPrefix(schema.namespaceUri))},
     });
-    CXMPNode& list = entry.appendChild({{xmpns::pdfaSchema, "property"}}).appendChild({rdfSeq});
+    CXMPNode& list = entry.appendChild({schemaProperties}).appendChild({rdfSeq});
     for (const CExtensionSchema::Property& property : schema.properties) {
         list.appendChild(createResource({
-            {{xmpns::pdfaProperty, "name"}, property.name},
+            {propertyName, property.name},
             {{xmpns::pdfaProperty, "valueType"}, property.valueType},
             {{xmpns::pdfaProperty, "category"}, "internal"},
             {{xmpns::pdfaProperty, "description"}, property.description},
@@ -64,6 +66,23 @@ CXMPNode describe(const CExtensionSchema& schema) {
 CXMPNode* CXmp::findExtensionSchemas() {
     CXMPNode* const schemas = m_root.findNode(extensionSchemas);
     return schemas ? schemas->findNode(rdfBag) : nullptr;
+}
+
+std::set<CEDLString> CXmp::listDescribedProperties() {
+    std::set<CEDLString> names;
+    CXMPNode* const bag = findExtensionSchemas();
+    if (!bag)
+        return names;
+    for (CXMPNode& schema : bag->children) {
+        const CXMPNode* const uri = schema.findNode(schemaNamespace);
+        CXMPNode* const properties = schema.findNode(schemaProperties);
+        CXMPNode* const list = uri && properties ? properties->findNode(rdfSeq) : nullptr;
+        for (CXMPNode& property : list ? list->children : std::vector<CXMPNode>()) {
+            if (const CXMPNode* const name = property.findNode(propertyName))
+                names.insert(getQualifiedName(uri->value, name->value));
+        }
+    }
+    return names;
 }
 
 void CXmp::removeExtensionSchema(std::string_view name) {

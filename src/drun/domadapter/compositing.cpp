@@ -12,9 +12,9 @@
 #include "dom/domproperties.h"
 #include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/transparencycheck.h"
-#include "rip/displaylist/pattern.h"
+#include "rip/graphics/pattern.h"
 #include "rip/displaylist/store.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/graphics/path.h"
 
 #include <algorithm>

@@ -10,7 +10,7 @@
 #include "rip/fonts/font.h"
 #include "rip/kernel/exec.h"
 #include "controller/values/pvalue.h"
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
 
 #include <array>
 #include <utility>

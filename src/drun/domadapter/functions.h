@@ -2,7 +2,7 @@
 #pragma once
 
 #include "dom/domtypes.h"
-#include "rip/shading/function.h"
+#include "rip/functions/function.h"
 
 namespace DIZ::domadapter {
 

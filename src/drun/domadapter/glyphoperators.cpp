@@ -5,8 +5,8 @@
 #include "drun/domadapter/sdkobject.h"
 #include "rip/fonts/cmap.h"
 #include "rip/graphics/operators.h"
-#include "rip/graphics/pagedevice.h"
 #include "rip/kernel/vm.h"
+#include "rip/page/pagedevice.h"
 
 #include <charconv>
 

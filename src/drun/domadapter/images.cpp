@@ -23,7 +23,7 @@
 #include <cstdlib>
 #include "rip/graphics/adapterrequests.h"
 #include "rip/images/downsample.h"
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
 #include "controller/losses.h"
 #include "drun/domadapter/reducedmask.h"
 #include "controller/values/edlhash.h"

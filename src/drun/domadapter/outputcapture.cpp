@@ -11,7 +11,7 @@
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/compositing.h"
-#include "rip/displaylist/pattern.h"
+#include "rip/graphics/pattern.h"
 #include "rip/distiller/device/forms.h"
 
 #include <algorithm>

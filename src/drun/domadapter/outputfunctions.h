@@ -2,7 +2,7 @@
 #pragma once
 
 #include "drun/domadapter/enginevalues.h"
-#include "rip/shading/function.h"
+#include "rip/functions/function.h"
 
 namespace DIZ {
 class IDOMFunction;

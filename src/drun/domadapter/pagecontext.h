@@ -6,6 +6,7 @@
 #include "dom/resources/domfont.h"
 #include "drun/domadapter/surroundings.h"
 #include "rip/fonts/font.h"
+#include "rip/graphics/transparency.h"
 #include "rip/kernel/domjob.h"
 
 #include <functional>

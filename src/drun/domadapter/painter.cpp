@@ -15,7 +15,7 @@
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/losses.h"
 #include "rip/transparency/compositor.h"
 #include "dom/nodes/contentdetails.h"

@@ -18,9 +18,9 @@
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/printerpixels.h"
 #include "drun/domdv/formcomparison.h"
-#include "rip/graphics/pagerender.h"
 #include "rip/graphics/path.h"
 #include "rip/graphics/pathuse.h"
+#include "rip/page/pagerender.h"
 #include "rip/transparency/compositor.h"
 
 #include <algorithm>

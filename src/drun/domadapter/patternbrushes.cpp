@@ -22,7 +22,7 @@
 #include "drun/domadapter/transparencycheck.h"
 #include "common/pdfobjects/pdfobject.h"
 #include "rip/displaylist/list.h"
-#include "rip/displaylist/pattern.h"
+#include "rip/graphics/pattern.h"
 #include "rip/kernel/numbers.h"
 
 #include <algorithm>

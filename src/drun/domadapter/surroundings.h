@@ -2,7 +2,7 @@
 #pragma once
 
 #include "dom/domtypes.h"
-#include "rip/transparency/marks.h"
+#include "rip/graphics/transparency.h"
 
 #include <cstdint>
 

@@ -2,7 +2,7 @@
 
 #include "dom/paint/dombrush.h"
 #include "rip/displaylist/store.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/graphics/path.h"
 #include "rip/kernel/losses.h"
 

@@ -7,13 +7,13 @@
 #include "dom/nodes/domform.h"
 #include "dom/nodes/dompage.h"
 #include "rip/colour/cms.h"
-#include "rip/displaylist/pattern.h"
+#include "rip/functions/function.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
+#include "rip/graphics/pattern.h"
+#include "rip/kernel/objects.h"
 #include "rip/pdf/exec_state.h"
 #include "rip/pdf/fonts.h"
-#include "rip/pdf/objects.h"
-#include "rip/shading/function.h"
 
 namespace DrunVexa {
 

@@ -18,7 +18,7 @@
 #include "dom/paint/domfunction.h"
 #include "dom/resources/domiccprofile.h"
 #include "rip/colour/ciespace.h"
-#include "rip/displaylist/pattern.h"
+#include "rip/graphics/pattern.h"
 #include "rip/kernel/digest.h"
 #include "rip/kernel/names.h"
 #include "rip/kernel/numbers.h"

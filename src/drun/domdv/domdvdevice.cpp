@@ -17,14 +17,14 @@
 #include "drun/pdfaccessor.h"
 #include "dom/nodes/contentdetails.h"
 #include "drunvexa/drunvexa.h"
-#include "rip/displaylist/pattern.h"
+#include "rip/graphics/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/digest.h"
 #include "rip/pdf/document.h"
 #include "rip/pdf/exec_state.h"
 #include "rip/pdf/fonts.h"
-#include "rip/pdf/objects.h"
+#include "rip/kernel/objects.h"
 #include "rip/pdf/resources.h"
 
 namespace DrunVexa {

@@ -11,7 +11,7 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
 #include "rip/colour/colour.h"
-#include "rip/transparency/marks.h"
+#include "rip/graphics/transparency.h"
 #include "drun/domdv/devicefunctions.h"
 
 #include <map>

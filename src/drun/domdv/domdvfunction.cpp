@@ -12,7 +12,7 @@
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
-#include "rip/shading/function.h"
+#include "rip/functions/function.h"
 
 #include <deque>
 #include <map>

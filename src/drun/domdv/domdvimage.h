@@ -4,7 +4,7 @@
 #include "controller/values/edlvector.h"
 #include "controller/values/geometry.h"
 #include "dom/domtypes.h"
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
 
 #include <vector>
 

@@ -14,11 +14,11 @@
 #include "dom/paint/domshading.h"
 #include "dom/paint/domtilingbrush.h"
 #include "common/pdfobjects/pdfobject.h"
-#include "rip/displaylist/pattern.h"
+#include "rip/graphics/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"
 #include "rip/pdf/document.h"
-#include "rip/shading/shading.h"
+#include "rip/patterns/shading.h"
 
 #include <algorithm>
 #include <cmath>

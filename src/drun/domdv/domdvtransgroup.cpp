@@ -11,7 +11,7 @@
 #include "dom/nodes/dompage.h"
 #include "rip/graphics/gstate.h"
 #include "rip/pdf/exec_state.h"
-#include "rip/shading/function.h"
+#include "rip/functions/function.h"
 
 namespace DrunVexa {
 

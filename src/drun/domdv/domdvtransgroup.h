@@ -4,7 +4,7 @@
 #include "drun/domdv/domdvdevice.h"
 #include "drun/domdv/domdvstate.h"
 
-#include "rip/transparency/marks.h"
+#include "rip/graphics/transparency.h"
 
 namespace DrunVexa {
 

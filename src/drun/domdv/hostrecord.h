@@ -19,7 +19,7 @@ class IInputStream;
 } // namespace DIZ
 
 namespace rip {
-struct output_type; // rip/graphics/page.h
+struct output_type; // rip/graphics/pagerecord.h
 }
 
 namespace DrunVexa {

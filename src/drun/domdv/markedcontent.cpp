@@ -6,8 +6,8 @@
 
 #include "controller/text/textencoding.h"
 #include "dom/nodes/domform.h"
+#include "rip/kernel/objects.h"
 #include "rip/pdf/exec_state.h"
-#include "rip/pdf/objects.h"
 #include "rip/pdf/resources.h"
 
 namespace DrunVexa {

@@ -168,6 +168,18 @@ TEST_F(Pcl5Input, whatTheLastPageLacksIsToldEvenIfItHasNothingElse) {
                                      "1 character is missing from the built-in font that was chosen for it (U+4E00)"});
 }
 
+TEST_F(Pcl5Input, textInUtf8IsToldByItsName) {
+    const auto lossesOf = [&](const std::string& text) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        pagesOf("\033&t83P" + text);
+        return losses.describe();
+    };
+    EXPECT_EQ(lossesOf("Grusse"), std::vector<std::string>{});
+    EXPECT_EQ(lossesOf("\033(18NGr\u00FC\u00DFe \u20AC"),
+              std::vector<std::string>{"Text in UTF-8 is unknown in PCL5; characters other than ASCII are wrong"});
+}
+
 TEST_F(Pcl5Input, prescribeBlocksAreSkippedBeforeJobsAndOnRequest) {
     const std::string block = "!R! FONT 1; EXIT;";
     EXPECT_EQ(textOf("\r\n" + block + job("", "a!")), "a@0,900 !@720,900");

@@ -92,20 +92,17 @@ TEST_F(Pcl5Raster, skippedRowsAreWhite) {
     });
 }
 
-TEST_F(Pcl5Raster, cmyRowsAreInkWithoutBlack) {
-    for (const std::string transparency : {"", "\033*v1N"}) {
-        const auto inks = [&](const std::string& job) {
-            const CPicture picture = render(pagesOf(smallPage + transparency + job).at(0), 75.0 / 96,
-                                            IDOMColorSpaceDeviceCMYK::create(factory));
-            return std::vector{picture.at(0, 0), picture.at(1, 0), picture.at(2, 0)};
-        };
-        const std::vector<std::vector<int>> expected{{255, 0, 255, 0}, {0, 255, 255, 0}, {0, 0, 0, 0}};
-        const std::string planes = plane({0x80}) + plane({0x40}) + row({0xC0});
-        EXPECT_EQ(inks("\033*r-3U" + planes), expected);
-        EXPECT_EQ(inks("\033*r-3U\033*v7S" + planes), expected); // The black of this palette is of three inks.
-        EXPECT_EQ(inks(configure({1, 2, 1, 1, 1, 1}) + planes), expected);
-        EXPECT_EQ(inks(configure({1, 3, 8, 8, 8, 8}) + row({255, 0, 255, 0, 255, 255})), expected);
-    }
+// These are a printer's colours. Those of a press's inks would be duller, and black a dark grey.
+TEST_F(Pcl5Raster, cyanMagentaAndYellowAreTheComplementsOfRgb) {
+    const std::string planes = plane({0x9A}) + plane({0x59}) + row({0xD4});
+    for (const std::string transparency : {"", "\033*v1N"})
+        check({
+            {transparency + "\033*r-3U" + planes, "gr.#bycm."},
+            {transparency + "\033*r-3U\033*v7S" + planes, "gr.#bycm."},
+            {transparency + configure({1, 2, 1, 1, 1, 1}) + planes, "gr.#bycm."},
+            {transparency + configure({1, 3, 8, 8, 8, 8}) + row({255, 0, 255, 0, 255, 255, 255, 255, 255}), "gr#."},
+        });
+    check({{"\033*r-3U\033*v7S\033*c8a4b0P", "##."}, {"\033*r-3U\033*v3S\033*c8a4b0P", "bb."}});
 }
 
 TEST_F(Pcl5Raster, areasJoinOnlyWhereNothingTellsThemApart) {

@@ -4,6 +4,8 @@
 #include "drunvexa/pcl5in/dispatch.h"
 #include "drunvexa/pcl5in/margins.h"
 
+#include "controller/losses.h"
+
 namespace DrunVexa::pcl5 {
 
 namespace {
@@ -53,6 +55,19 @@ void drawCharacter(PCL5Context& context, const Pcl5Character& character, const P
         context.device.showChar(character, origin, false);
 }
 
+// The bytes of other characters than ASCII stand for wrong ones in UTF-8. Whether the font has those doesn't matter.
+Pcl5Character findCharacter(PCL5Context& context, uint16_t code) {
+    constexpr DIZ::CLossKind unknownEncoding{"Text in UTF-8 is unknown in PCL5; characters other than ASCII are wrong",
+                                             nullptr};
+    const TextInfo& text = context.mpe().text_info;
+    const CPcl5Font& font = pcl5_get_current_font(context, context.mpe().font_info).font;
+    if (text.parsing != eTextParsing::utf8 || code < 0x80)
+        return font.mapCharacter(code, text.path);
+    DIZ::reportLoss(unknownEncoding);
+    const DIZ::CLossScope ignored(nullptr);
+    return font.mapCharacter(code, text.path);
+}
+
 double getUnderlineDistance(PCL5Context& context) {
     return pcl5_get_current_font(context, context.mpe().font_info).getUnderlineDistance() * unitsPerPoint;
 }
@@ -95,7 +110,7 @@ void pcl5_print_char(PCL5Context& context, uint16_t code, eControlCodes controlC
         return;
     TextInfo& text = context.mpe().text_info;
     const PageCtrlInfo& page = context.page();
-    Pcl5Character character = font.font.mapCharacter(code, text.path);
+    Pcl5Character character = findCharacter(context, code);
     const int32_t width = character.hasGlyph && !font.isFixedPitch()
                               ? pcl5_round_to_pcl_unit(page, character.advance * font.size * unitsPerPoint)
                               : pcl5_get_hmi(context);
@@ -108,7 +123,7 @@ void pcl5_print_char(PCL5Context& context, uint16_t code, eControlCodes controlC
         pcl5_wrap_if_needed(context, cellWidth);
         // The overlay of a page that ended here may have changed the fonts.
         if (!context.state.text_run_state.devicePrepared)
-            character = pcl5_get_current_font(context, context.mpe().font_info).font.mapCharacter(code, text.path);
+            character = findCharacter(context, code);
     }
     Point origin = cursor.position;
     const double limit = text.wrapsLines ? page.getWidth() : getTextLimit(page, origin.x);
@@ -183,7 +198,7 @@ void pcl5_set_text_path(PCL5Context& context, const PCL5ParamValue& value) {
 
 void pcl5_set_text_parsing_method(PCL5Context& context, const PCL5ParamValue& value) {
     using enum eTextParsing;
-    for (const eTextParsing method : {oneByte, alsoOneByte, twoBytes, shiftJis, highBitStartsTwo})
+    for (const eTextParsing method : {oneByte, alsoOneByte, twoBytes, shiftJis, highBitStartsTwo, utf8})
         if (method == eTextParsing(value.integer))
             context.mpe().text_info.parsing = method;
 }

@@ -8,7 +8,14 @@
 namespace DrunVexa::pcl5 {
 
 // The parsing method says which bytes start a two-byte code. The values are those that the command uses.
-enum class eTextParsing : int32_t { oneByte = 0, alsoOneByte = 1, twoBytes = 21, shiftJis = 31, highBitStartsTwo = 38 };
+enum class eTextParsing : int32_t {
+    oneByte = 0,
+    alsoOneByte = 1,
+    twoBytes = 21,
+    shiftJis = 31,
+    highBitStartsTwo = 38,
+    utf8 = 83 // It isn't supported: each byte is a code.
+};
 
 struct TextInfo {
     eTextParsing parsing = eTextParsing::oneByte;

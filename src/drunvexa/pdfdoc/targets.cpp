@@ -93,15 +93,18 @@ const CTargetReader::CPageSpace& CTargetReader::getPageSpace(const CPDFReference
     return space;
 }
 
+shared_ptr<IDOMTarget> CTargetReader::findNamedTarget(const shared_ptr<IPDFObject>& name) {
+    const auto string = dynamicCast<IPDFString>(name);
+    const CEDLString& key = string ? string->getValue() : dynamicCast<IPDFName>(name)->getValue();
+    const auto& targets = string ? namedTargets : catalogTargets;
+    const auto& others = string ? catalogTargets : namedTargets; // Some writers mix the two kinds up.
+    const auto found = targets.find(key), other = others.find(key);
+    return found != targets.end() ? found->second : other != others.end() ? other->second : nullptr;
+}
+
 shared_ptr<IDOMTarget> CTargetReader::createDestinationTarget(const shared_ptr<IPDFObject>& destination) {
-    const auto findNamed = [](const CEDLString& name, const auto& targets, const auto& others) {
-        const auto found = targets.find(name), other = others.find(name); // Some writers mix the two kinds up.
-        return found != targets.end() ? found->second : other != others.end() ? other->second : nullptr;
-    };
-    if (const auto string = dynamicCast<IPDFString>(destination))
-        return findNamed(string->getValue(), namedTargets, catalogTargets);
-    if (const auto name = dynamicCast<IPDFName>(destination))
-        return findNamed(name->getValue(), catalogTargets, namedTargets);
+    if (dynamicCast<IPDFString>(destination) || dynamicCast<IPDFName>(destination))
+        return findNamedTarget(destination);
     const auto array = dynamicCast<IPDFArray>(destination);
     if (!array || array->getLength() == 0)
         return nullptr;
@@ -205,31 +208,31 @@ CEDLString CTargetReader::completeURI(const CEDLString& uri) const {
     return "http://" + uri;
 }
 
-shared_ptr<IDOMTarget> CTargetReader::createSingleActionTarget(const IPDFDictionary& action) {
-    const auto type = m_source->get<IPDFName>(action, "S");
+shared_ptr<IDOMTarget> CTargetReader::createSingleActionTarget(const shared_ptr<IPDFDictionary>& action) {
+    const auto type = m_source->get<IPDFName>(*action, "S");
     if (!type)
         return nullptr;
     CEDLString uri;
     bool isMap = false, isPlacePDFName = false;
     std::optional<bool> newWindow;
     if (type->getValue() == "GoTo") {
-        return createDestinationTarget(m_source->get(action, "D"));
+        return createDestinationTarget(m_source->get(*action, "D"));
     } else if (type->getValue() == "URI") {
-        const auto text = m_source->get<IPDFString>(action, "URI");
+        const auto text = m_source->get<IPDFString>(*action, "URI");
         if (!text)
             return nullptr;
         uri = completeURI(text->getValue());
-        const auto map = m_source->get<IPDFBoolean>(action, "IsMap");
+        const auto map = m_source->get<IPDFBoolean>(*action, "IsMap");
         isMap = map && map->getValue();
     } else if (type->getValue() == "Launch" || type->getValue() == "GoToR") {
         // A file that is named by a plain string has its names in the action itself.
-        const auto specification = m_source->get<IPDFDictionary>(action, "F");
-        uri = getLaunchURI(readFileName(specification ? *specification : action,
+        const auto specification = m_source->get<IPDFDictionary>(*action, "F");
+        uri = getLaunchURI(readFileName(specification ? *specification : *action,
                                         [this](const auto& object) { return m_source->resolve(object); }));
-        if (const auto flag = m_source->get<IPDFBoolean>(action, "NewWindow"))
+        if (const auto flag = m_source->get<IPDFBoolean>(*action, "NewWindow"))
             newWindow = flag->getValue();
         if (!uri.empty() && type->getValue() == "GoToR") {
-            const shared_ptr<IPDFObject> place = m_source->get(action, "D");
+            const shared_ptr<IPDFObject> place = m_source->get(*action, "D");
             uri += getPlaceInFile(place);
             isPlacePDFName = bool(dynamicCast<IPDFName>(place));
         }
@@ -244,13 +247,14 @@ shared_ptr<IDOMTarget> CTargetReader::createSingleActionTarget(const IPDFDiction
     return target;
 }
 
-shared_ptr<IDOMTarget> CTargetReader::createActionTarget(const shared_ptr<IPDFDictionary>& first) {
+shared_ptr<IDOMTarget> CTargetReader::createActionTarget(const shared_ptr<IPDFObject>& entry) {
+    const auto first = dynamicCast<IPDFDictionary>(m_source->resolve(entry));
     if (!first)
-        throwError(errBadArguments);
+        return nullptr;
     if (!m_source->get(*first, "Next"))
-        return createSingleActionTarget(*first);
+        return createSingleActionTarget(first);
     const auto chain = createInstance<IDOMActionArray>(m_factory, classid::CDOMActionArray);
-    std::vector<shared_ptr<IPDFObject>> waiting{first}; // the next is the last
+    std::vector<shared_ptr<IPDFObject>> waiting{entry}; // the next is the last
     std::set<CPDFReference> seen;                       // the chain may lead back to where it was
     for (size_t i = 0; !waiting.empty() && i < longestActionChain; ++i) {
         const shared_ptr<IPDFObject> next = std::move(waiting.back());
@@ -263,7 +267,7 @@ shared_ptr<IDOMTarget> CTargetReader::createActionTarget(const shared_ptr<IPDFDi
             for (uint32_t k = std::min<uint32_t>(actions->getLength(), longestActionChain); k-- > 0;)
                 waiting.push_back(actions->get(k));
         } else if (const auto action = dynamicCast<IPDFDictionary>(object)) {
-            if (const shared_ptr<IDOMTarget> target = createSingleActionTarget(*action))
+            if (const shared_ptr<IDOMTarget> target = createSingleActionTarget(action))
                 chain->appendTarget(target);
             waiting.push_back(action->get("Next"));
         }
@@ -322,7 +326,7 @@ shared_ptr<IDOMOutline> CTargetReader::unpackOutlines(const shared_ptr<IPDFObjec
         if (const shared_ptr<IPDFObject> destination = m_source->get(*item, "Dest"))
             entry->setTarget(createDestinationTarget(destination));
         else if (const auto action = m_source->get<IPDFDictionary>(*item, "A")) {
-            entry->setTarget(createActionTarget(action));
+            entry->setTarget(createActionTarget(item->get("A")));
             const auto type = m_source->get<IPDFName>(*action, "S");
             if (action->get("Next") || (type && type->getValue() != "GoTo" && type->getValue() != "URI"))
                 attempt([&] { entry->setSourceAction(copyAction(action)); });

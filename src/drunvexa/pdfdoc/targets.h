@@ -41,14 +41,13 @@ public:
     // The identity is that of the document's object stores; far references to pages must carry it.
     CTargetReader(DIZ::IEDLClassFactory* factory, const shared_ptr<DIZ::IDOMCatalog>& catalog,
                   const shared_ptr<IPdfObjectSource>& source, int64_t documentIdentity);
-    ~CTargetReader();
+    virtual ~CTargetReader();
 
-    // The destination is an explicit array, or a name that is looked up in the two maps below.
+    // The destination is an explicit array or a name.
     shared_ptr<DIZ::IDOMTarget> createDestinationTarget(const shared_ptr<IPDFObject>& destination);
-    // An action with a /Next chain gives an array of targets, without the actions that have none, such as scripts.
-    shared_ptr<DIZ::IDOMTarget> createActionTarget(const shared_ptr<IPDFDictionary>& action);
-    // This ignores the action's /Next entry.
-    shared_ptr<DIZ::IDOMTarget> createSingleActionTarget(const IPDFDictionary& action);
+    // The entry is an action, or a reference to one. An action with a /Next chain gives an array of targets, without
+    // the actions that have none, such as scripts.
+    shared_ptr<DIZ::IDOMTarget> createActionTarget(const shared_ptr<IPDFObject>& entry);
     // Reads the value of a named destination, which is an array or a dictionary with an array under /D.
     shared_ptr<DIZ::IDOMPageRectTarget> unpackDestination(const shared_ptr<IPDFObject>& value);
     // Reads the tree of bookmarks. The result is null if the value is no dictionary. Actions of which the targets don't
@@ -59,6 +58,12 @@ public:
     // The first map is keyed by the strings of the /Dests name tree, the second by the names of the catalogue's /Dests
     // dictionary.
     std::map<CEDLString, shared_ptr<DIZ::IDOMPageRectTarget>> namedTargets, catalogTargets;
+
+protected:
+    // The name is a string or a name object. It is looked up in the two maps.
+    virtual shared_ptr<DIZ::IDOMTarget> findNamedTarget(const shared_ptr<IPDFObject>& name);
+    // This ignores the action's /Next entry.
+    virtual shared_ptr<DIZ::IDOMTarget> createSingleActionTarget(const shared_ptr<IPDFDictionary>& action);
 
 private:
     // This maps a page's user space to units of 1/96 inch from the media box's top left corner.

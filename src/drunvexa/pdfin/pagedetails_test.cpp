@@ -130,6 +130,28 @@ TEST_F(PageDetails, fieldsPrintTheValuesThatTheyWereGiven) {
     EXPECT_EQ(print(), "new|");
 }
 
+TEST_F(PageDetails, fieldsShowTheTextsOfLongListsWhoseChoicesAreNumbered) {
+    const CEDLString widget = "<< /Subtype /Widget /F 4 /FT /Ch /Ff 131072 /V (v1099) /Opt 7 0 R /Rect [0 0 50 20] >>";
+    Objects objects = with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R 6 0 R] >> >>"},
+                                     {3, "<< /Type /Page /Parent 2 0 R /Annots [5 0 R 6 0 R] >>"},
+                                     {5, widget},
+                                     {6, widget}});
+    CEDLString choices;
+    for (int i = 0; i < 1100; ++i) {
+        const CEDLString number = std::to_string(i);
+        choices += std::to_string(10 + 2 * i) + " 0 R ";
+        objects[10 + 2 * i] = "[(v" + number + ") " + std::to_string(11 + 2 * i) + " 0 R]";
+        objects[11 + 2 * i] = "(Text " + number + ")";
+    }
+    objects[7] = "[" + choices + "]";
+    const shared_ptr<IDocument> document = open(objects);
+    EXPECT_EQ(
+        textOf(extractTextRuns(root.get(), CAnnotationPrinter(root).takeContent(*document, *document->getPage(0)))),
+        "Text 1099|Text 1099|");
+    for (const shared_ptr<IAnnotation>& field : document->getPage(0)->getAnnotations())
+        EXPECT_EQ(document->getForm()->getOptions(dynamicCast<IWidgetAnnotation>(field)).size(), 1100U);
+}
+
 TEST_F(PageDetails, textOfAutomaticSizeFitsItsField) {
     const CEDLString widget = "<< /Subtype /Widget /F 4 /DA (/F 0 Tf) /MK << /BC [0] >> ";
     const shared_ptr<IDocument> document =

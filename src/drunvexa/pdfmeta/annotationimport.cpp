@@ -75,9 +75,6 @@ void linkAnnotations(IDOMPageAnnotationManager& manager, const std::vector<share
 
 } // namespace
 
-CDOMMetadataHelper::CDOMMetadataHelper() = default;
-CDOMMetadataHelper::~CDOMMetadataHelper() = default;
-
 bool CDOMMetadataHelper::init(IEDLClassFactory* factory, const shared_ptr<CPDFDocumentStorage>& storage,
                               const shared_ptr<IDOMCatalog>& catalog) {
     if (!factory || !catalog) {

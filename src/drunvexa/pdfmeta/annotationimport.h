@@ -6,13 +6,7 @@
 
 #include <memory>
 
-namespace DrunVexa {
-class CTargetReader;
-}
-
 namespace DIZ {
-
-class IDOMActionArray;
 
 // Appearance streams are not interpreted: an appearance is the form that the catalogue has under its stream's
 // reference. Nothing here throws for malformed objects. One thread at a time may use a helper.
@@ -31,13 +25,10 @@ public:
     // doesn't know the page's PDF reference.
     bool addDOMPageAnnotations(const shared_ptr<IDOMFixedPage>& page, bool append = false, uint32_t startIndex = 0);
 
-    // ---- targetimport.cpp. If no target can be made, these return false and leave the target as it was.
+    // ---- targetimport.cpp
 
-    // An action that leads into another document is skipped: the result is true, but there is no target.
-    bool createIDOMTargetFromAction(shared_ptr<IDOMTarget>& target, const shared_ptr<DrunVexa::IPDFDictionary>& action);
-    // The destination is an array, the name of one, or a reference to either.
-    bool createIDOMTargetFromDestination(shared_ptr<IDOMTarget>& target, const Object& destination);
-    // Reads the action under the key with those chained to it, or failing that the dictionary's destination.
+    // Reads the action under the key with those chained to it, or failing that the dictionary's destination. If no
+    // target can be made, this returns false and leaves the target as it was.
     bool createIDOMTargetFromDictEntry(shared_ptr<IDOMTarget>& target, const DrunVexa::IPDFDictionary& dictionary,
                                        const CEDLString& key);
     // The dictionary is a file specification, or holds one under a key for file names. The result is null if it names
@@ -48,19 +39,19 @@ public:
     const DrunVexa::PDFResolver& getResolver() const { return m_resolve; }
 
 private:
+    class CStoredTargetReader;
+
     // This is in annotationcreators.cpp. It returns null if the dictionary is unusable.
     shared_ptr<IDOMAnnotation> createAnnotation(const DrunVexa::IPDFDictionary& dictionary,
                                                 const DrunVexa::CPDFPageSpace& space);
     void readAppearances(IDOMAnnotation& annotation, const DrunVexa::IPDFDictionary& dictionary) const;
-    bool addActionChainToArray(IDOMActionArray& array, const Object& first);
     void createTargetReader();
 
     IEDLClassFactory* m_factory = nullptr;
     shared_ptr<CPDFDocumentStorage> m_storage;
     shared_ptr<IDOMCatalog> m_catalog;
     DrunVexa::PDFResolver m_resolve;
-    std::unique_ptr<DrunVexa::CTargetReader> m_targets;
-    bool m_isInNamedDestination = false;
+    std::unique_ptr<CStoredTargetReader> m_targets;
 };
 
 } // namespace DIZ

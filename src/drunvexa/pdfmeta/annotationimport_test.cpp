@@ -165,6 +165,8 @@ TEST_F(PageAnnotations, linksLeadWhereTheirActionsDo) {
         {"/A << /S /Launch /F 3 0 R >>", ""},
         {"/A << /S /JavaScript >>", ""},
         {"/A 2 0 R", "a:;b:;"},
+        {"/A << /S /GoToR /F (c.pdf) /D [2 /Fit] >>", "c.pdf#page=3&view=Fit"},
+        {"/A << /S /URI /URI (a:) /Next << /S /JavaScript >> >>", "a:;"},
     };
     for (const auto& [entries, target] : cases)
         EXPECT_EQ(describe(importOne<IDOMAnnotationLink>(CEDLString("/Subtype /Link ") + entries)->getTarget()), target)

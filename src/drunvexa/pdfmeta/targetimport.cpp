@@ -18,16 +18,74 @@ namespace DIZ {
 
 namespace {
 
-bool refuseAction(const char* reason) {
-    dizDebugMessage("DIZ::CDOMMetadataHelper::createIDOMTargetFromAction", reason);
-    return false;
+void traceAction(const CEDLString& reason) {
+    dizDebugMessage("DIZ::CDOMMetadataHelper::createIDOMTargetFromAction", reason.c_str());
 }
 
 } // namespace
 
-void CDOMMetadataHelper::createTargetReader() {
-    m_targets = std::make_unique<CTargetReader>(m_factory, m_catalog, createStoreObjectSource(m_storage), 0);
-}
+// Named destinations are those of the storage, and an action that launches a file says so in its target.
+class CDOMMetadataHelper::CStoredTargetReader : public CTargetReader {
+public:
+    explicit CStoredTargetReader(const CDOMMetadataHelper& helper)
+        : CTargetReader(helper.m_factory, helper.m_catalog, createStoreObjectSource(helper.m_storage), 0),
+          m_helper(helper) {}
+
+    // Reads the action under the key with those chained to it, or failing that the dictionary's destination.
+    shared_ptr<IDOMTarget> readEntry(const IPDFDictionary& dictionary, const CEDLString& key) {
+        if (const Object action = dictionary.get(key))
+            return createActionTarget(action);
+        return createDestinationTarget(m_helper.m_storage->get(dictionary, dictionary.get("Dest") ? "Dest" : "D"));
+    }
+
+private:
+    shared_ptr<IDOMTarget> findNamedTarget(const Object& name) override {
+        const Object value = m_helper.m_storage->resolve(m_helper.m_storage->lookupDestination(name));
+        const auto dictionary = dynamicCast<IPDFDictionary>(value);
+        if (!dictionary)
+            return unpackDestination(value);
+        // Only the outermost name may stand for actions: chains that name each other would never end.
+        if (m_isInNamedDestination)
+            return nullptr;
+        m_isInNamedDestination = true;
+        const shared_ptr<IDOMTarget> target = attempt([&] { return readEntry(*dictionary, "A"); });
+        m_isInNamedDestination = false;
+        return target;
+    }
+
+    shared_ptr<IDOMTarget> createSingleActionTarget(const shared_ptr<IPDFDictionary>& action) override {
+        const auto type = m_helper.m_storage->get<IPDFName>(*action, "S");
+        if (type && type->getValue() == "Launch")
+            return createLaunchTarget(action);
+        const shared_ptr<IDOMTarget> target = CTargetReader::createSingleActionTarget(action);
+        if (!target)
+            traceAction("No target for action type " + (type ? type->getValue() : CEDLString()));
+        return target;
+    }
+
+    shared_ptr<IDOMTarget> createLaunchTarget(const shared_ptr<IPDFDictionary>& action) const {
+        const shared_ptr<IFileSpec> file = m_helper.createFileSpecFromDict(action);
+        const auto named = dynamicCast<IFileSpecAsFileReference>(file);
+        if (!named) {
+            traceAction(file ? "CDOMMetadataHelper: Unsupported FileSpec type in Launch action"
+                             : "CDOMMetadataHelper: Invalid FileSpec in Launch action");
+            return nullptr;
+        }
+        const auto launch = createInstance<IDOMActionLaunch>(m_helper.m_factory, classid::CDOMActionLaunch);
+        launch->setFile(dizUtf8ToWideString(named->getFileName()));
+        if (const auto newWindow = m_helper.m_storage->get<IPDFBoolean>(*action, "NewWindow"))
+            launch->setNewWindow(newWindow->getValue());
+        return launch;
+    }
+
+    const CDOMMetadataHelper& m_helper;
+    bool m_isInNamedDestination = false;
+};
+
+CDOMMetadataHelper::CDOMMetadataHelper() = default;
+CDOMMetadataHelper::~CDOMMetadataHelper() = default;
+
+void CDOMMetadataHelper::createTargetReader() { m_targets = std::make_unique<CStoredTargetReader>(*this); }
 
 shared_ptr<IFileSpec> CDOMMetadataHelper::createFileSpecFromDict(const shared_ptr<IPDFDictionary>& dictionary) const {
     shared_ptr<IFileSpec> file;
@@ -41,101 +99,12 @@ shared_ptr<IFileSpec> CDOMMetadataHelper::createFileSpecFromDict(const shared_pt
     return file;
 }
 
-bool CDOMMetadataHelper::createIDOMTargetFromAction(shared_ptr<IDOMTarget>& target,
-                                                    const shared_ptr<IPDFDictionary>& action) {
-    const auto name = m_storage->get<IPDFName>(*action, "S");
-    if (!name)
-        return false;
-    const CEDLString& type = name->getValue();
-    if (type == "GoTo")
-        return createIDOMTargetFromDestination(target, action->get("D"));
-    if (type == "GoToR") {
-        refuseAction("Warning: CDOMMetadataHelper: PDF GoToR operation unsupported in Launch action");
-        return true;
-    }
-    if (type == "URI") {
-        const shared_ptr<IDOMTarget> external = m_targets->createSingleActionTarget(*action);
-        if (external)
-            target = external;
-        return bool(external);
-    }
-    if (type != "Launch")
-        return refuseAction(("Unknown action type " + type).c_str());
-
-    const shared_ptr<IFileSpec> file = createFileSpecFromDict(action);
-    if (!file)
-        return refuseAction("CDOMMetadataHelper: Invalid FileSpec in Launch action");
-    const auto named = dynamicCast<IFileSpecAsFileReference>(file);
-    if (!named)
-        return refuseAction("CDOMMetadataHelper: Unsupported FileSpec type in Launch action");
-    const auto launch = createInstance<IDOMActionLaunch>(m_factory, classid::CDOMActionLaunch);
-    launch->setFile(dizUtf8ToWideString(named->getFileName()));
-    if (const auto newWindow = m_storage->get<IPDFBoolean>(*action, "NewWindow"))
-        launch->setNewWindow(newWindow->getValue());
-    target = launch;
-    return true;
-}
-
-bool CDOMMetadataHelper::createIDOMTargetFromDestination(shared_ptr<IDOMTarget>& target, const Object& given) {
-    Object destination = m_storage->resolve(given);
-    if (dynamicCast<IPDFString>(destination) || dynamicCast<IPDFName>(destination))
-        destination = m_storage->resolve(m_storage->lookupDestination(destination));
-    // Only the outermost name may stand for actions: chains that name each other would never end.
-    if (const auto dictionary = dynamicCast<IPDFDictionary>(destination); dictionary && !m_isInNamedDestination) {
-        m_isInNamedDestination = true;
-        const bool isMade = attempt([&] { return createIDOMTargetFromDictEntry(target, *dictionary, "A"); });
-        m_isInNamedDestination = false;
-        return isMade;
-    }
-    const shared_ptr<IDOMTarget> place = m_targets->unpackDestination(destination);
-    if (place)
-        target = place;
-    return bool(place);
-}
-
-// An action that gives no target is passed over when another follows it; else it makes the chain fail.
-bool CDOMMetadataHelper::addActionChainToArray(IDOMActionArray& array, const Object& first) {
-    std::set<const IPDFObject*> seen;
-    std::vector<Object> waiting{first}; // the next is the last
-    while (!waiting.empty() && seen.size() < longestActionChain) {
-        const Object next = m_storage->resolve(waiting.back());
-        waiting.pop_back();
-        if (!next)
-            return false;
-        const auto actions = dynamicCast<IPDFArray>(next);
-        const auto action = next->getType() == ePDFDictionary ? dynamicCast<IPDFDictionary>(next) : nullptr;
-        if ((!actions && !action) || !seen.insert(next.get()).second)
-            continue;
-        for (uint32_t i = actions ? actions->getLength() : 0; i-- > 0;)
-            waiting.push_back(actions->get(i));
-        if (!action)
-            continue;
-        shared_ptr<IDOMTarget> target;
-        const bool isUnderstood = createIDOMTargetFromAction(target, action);
-        if (target)
-            array.appendTarget(target);
-        if (const Object following = action->get("Next"))
-            waiting.push_back(following);
-        else if (!isUnderstood)
-            return false;
-    }
-    return true;
-}
-
 bool CDOMMetadataHelper::createIDOMTargetFromDictEntry(shared_ptr<IDOMTarget>& target, const IPDFDictionary& dictionary,
                                                        const CEDLString& key) {
-    if (!dictionary.get(key))
-        return createIDOMTargetFromDestination(target, dictionary.get(dictionary.get("Dest") ? "Dest" : "D"));
-    const auto action = m_storage->get<IPDFDictionary>(dictionary, key);
-    if (!action)
-        return false;
-    if (!action->get("Next"))
-        return createIDOMTargetFromAction(target, action);
-    const auto chain = createInstance<IDOMActionArray>(m_factory, classid::CDOMActionArray);
-    if (!addActionChainToArray(*chain, action))
-        return false;
-    target = chain;
-    return true;
+    const shared_ptr<IDOMTarget> found = attempt([&] { return m_targets->readEntry(dictionary, key); });
+    if (found)
+        target = found;
+    return bool(found);
 }
 
 } // namespace DIZ

@@ -1,11 +1,13 @@
 // PDF/A and PDF/UA: files for archives, which depend on nothing outside them and do nothing by themselves.
 #include "drunvexa/pdfout/pdfaannotations.h"
 #include "drunvexa/pdfout/standardscommon.h"
+#include "drunvexa/pdfout/tagclaims.h"
 
 #include "drunvexa/annotationprinter.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfdocumentstorage.h"
+#include "drunvexa/stringconversion.h"
 
 #include "controller/losses.h"
 #include "dom/nodes/domform.h"
@@ -27,6 +29,12 @@ namespace {
 
 constexpr CLossKind lossActions{"Scripts and other actions that PDF/A forbids were left out", nullptr};
 
+constexpr CLossKind lossTags{"Some or all content has no tags, so the file claims PDF/A-2u and not PDF/UA", nullptr};
+constexpr CLossKind lossAccessibility{
+    "The title, a language, the description of a figure or the tag of an annotation is missing, so the file claims "
+    "PDF/A-2a and not PDF/UA",
+    nullptr};
+
 constexpr float shortestSide = 3, longestSide = 14400; // points
 
 bool isNamed(const shared_ptr<IPDFName>& name, std::initializer_list<std::string_view> names) {
@@ -46,15 +54,19 @@ public:
     void applyDocumentRules(CDocumentLevelMetadata& metadata) override;
     void applyFormRules(IForm& form) override;
     void applyPageRules(const shared_ptr<CPage>& page) override;
+    void endPage(IPage& page) override;
     void applyStorageRules(CPDFDocumentStorage& storage) override;
+    bool settleClaims(CPDFDocumentStorage& storage, IXmp& xmp) override;
 
 private:
     void addBlendingSpace(IPage& page) const;
     void cleanXmpPackets(CPDFDocumentStorage& storage) const;
+    void cleanStructureTypes(const CPDFDocumentStorage& storage) const;
     bool isPDFAActionAllowed(const CPDFDocumentStorage& storage, const shared_ptr<IPDFDictionary>& first) const;
 
     shared_ptr<IDocument> m_document; // the one whose pages are being written
     CAnnotationPrinter m_printer{m_root};
+    CTagJudge m_tagJudge; // for PDF/UA
 };
 
 // ----- the document
@@ -93,7 +105,6 @@ void CPDFARules::applyDocumentRules(CDocumentLevelMetadata& metadata) {
 
 void CPDFARules::applyFormRules(IForm& form) {
     CStandardRules::applyFormRules(form);
-    form.setNeedAppearances(false);
     if (isLaterStandard(m_version))
         form.setXFAPackets({});
 }
@@ -127,6 +138,11 @@ void CPDFARules::applyPageRules(const shared_ptr<CPage>& page) {
     applyCommonPageRules(page);
     if (isLaterStandard(m_version) && m_options.outputIntentsCleared)
         addBlendingSpace(*page);
+}
+
+void CPDFARules::endPage(IPage& page) {
+    if (m_version == ePDFUA)
+        m_tagJudge.addPage(page);
 }
 
 // ----- the stored objects
@@ -167,8 +183,38 @@ void CPDFARules::cleanXmpPackets(CPDFDocumentStorage& storage) const {
     }
 }
 
+// Types that aren't UTF-8 mostly are in the encoding of Western European Windows.
+void CPDFARules::cleanStructureTypes(const CPDFDocumentStorage& storage) const {
+    const auto clean = [&](const shared_ptr<IPDFObject>& object) -> shared_ptr<IPDFObject> {
+        const auto name = dynamicCast<IPDFName>(storage.resolve(object));
+        if (!name || name->isUTF8())
+            return object;
+        const CEDLWString text = EncodedStringToU16String(name->getValue(), eEncodingWindows1252);
+        return IPDFName::create(m_root.get(), U16StringToU8String(text));
+    };
+    for (const auto& [reference, object] : storage.getObjects()) {
+        const shared_ptr<IPDFDictionary> element = asDictionary(object);
+        if (element && element->get("S"))
+            element->put("S", clean(element->get("S")));
+    }
+    const auto structure = storage.get<IPDFDictionary>(*storage.getCatalog(), "StructTreeRoot");
+    const auto roles = structure ? storage.get<IPDFDictionary>(*structure, "RoleMap") : nullptr;
+    if (!roles)
+        return;
+    const shared_ptr<IPDFDictionary> readable = IPDFDictionary::create(m_root.get());
+    for (uint32_t i = 0; i < roles->getLength(); ++i)
+        if (const shared_ptr<IPDFName> type = roles->getKeyAt(i))
+            readable->put(dynamicCast<IPDFName>(clean(type)), clean(roles->getValueAt(i)));
+    structure->put("RoleMap", readable);
+}
+
 void CPDFARules::applyStorageRules(CPDFDocumentStorage& storage) {
     cleanXmpPackets(storage);
+    if (isLaterStandard(m_version))
+        cleanStructureTypes(storage);
+    // Some files have a form without fields.
+    if (const auto form = storage.get<IPDFDictionary>(*storage.getCatalog(), "AcroForm"))
+        form->remove("NeedAppearances");
     const auto isForbidden = [&](const IPDFDictionary& holder, const char* key) {
         const auto action = storage.get<IPDFDictionary>(holder, key);
         return action && !isPDFAActionAllowed(storage, action);
@@ -201,6 +247,22 @@ void CPDFARules::applyStorageRules(CPDFDocumentStorage& storage) {
         storage.setCatalogEntry("OpenAction", jump);
     }
     applyCommonStorageRules(storage);
+}
+
+bool CPDFARules::settleClaims(CPDFDocumentStorage& storage, IXmp& xmp) {
+    if (m_version != ePDFUA)
+        return false;
+    const auto [claim, language] = m_tagJudge.judge(storage);
+    if (claim == eTagClaim::accessible) {
+        // The metadata, such as the notices of fonts, has texts without a language of their own.
+        if (!storage.get(*storage.getCatalog(), "Lang"))
+            storage.setCatalogEntry("Lang", language);
+        return false;
+    }
+    reportLoss(claim == eTagClaim::levelA ? lossAccessibility : lossTags);
+    xmp.removePdfUaIdentification();
+    xmp.setPdfAIdentification(std::to_string(pdfAPart(m_version)), claim == eTagClaim::levelA ? "A" : "U");
+    return true;
 }
 
 } // namespace

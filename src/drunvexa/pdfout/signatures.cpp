@@ -15,13 +15,17 @@ constexpr CLossKind lossSignature{"signature holds only in the source file and w
                                   "signatures hold only in the source file and were left out"};
 constexpr CLossKind lossUsageRights{"The usage rights hold only in the source file and were left out", nullptr};
 
+// Some signatures have no type, and those that were only prepared have no data.
 bool isSignature(const CPDFDocumentStorage& storage, const shared_ptr<IPDFObject>& object) {
     const shared_ptr<IPDFDictionary> dictionary = asDictionary(storage.resolve(object));
-    return dictionary && storage.get<IPDFArray>(*dictionary, "ByteRange") &&
-           storage.get<IPDFString>(*dictionary, "Contents");
+    const auto type = dictionary ? storage.get<IPDFName>(*dictionary, "Type") : nullptr;
+    return (type && type->getValue() == "Sig") || (dictionary && storage.get<IPDFArray>(*dictionary, "ByteRange") &&
+                                                   storage.get<IPDFString>(*dictionary, "Contents"));
 }
 
 void leaveOutSignature(const CPDFDocumentStorage& storage, const shared_ptr<IPDFDictionary>& field) {
+    if (field && isSignature(storage, field->get("DV")))
+        field->remove("DV");
     if (!field || !isSignature(storage, field->get("V")))
         return;
     field->remove("V");

@@ -43,8 +43,12 @@ public:
     virtual void applyPageRules(const shared_ptr<CPage>& page) = 0;  // It runs before the chain of transforms.
     virtual void applyTransforms(const shared_ptr<IPage>& page) = 0; // It runs after that chain.
 
+    virtual void endPage(IPage& page) = 0; // The page is as it will be drawn, and its marks have their places.
+
     virtual void endPages(CMetadataPacker& packer) = 0;
     virtual void applyStorageRules(DIZ::CPDFDocumentStorage& storage) = 0;
+    // Takes back what the finished file can't claim. Returns true if the packet has changed.
+    virtual bool settleClaims(DIZ::CPDFDocumentStorage& storage, DIZ::IXmp& xmp) = 0;
 };
 
 } // namespace DrunVexa

@@ -26,7 +26,9 @@ public:
     void applyFormRules(IForm& form) override;
     void scanPage(const shared_ptr<IPage>& page) override;
     void applyTransforms(const shared_ptr<IPage>& page) override;
+    void endPage(IPage&) override {}
     void endPages(CMetadataPacker& packer) override;
+    bool settleClaims(DIZ::CPDFDocumentStorage&, DIZ::IXmp&) override { return false; }
 
 protected:
     // These remove scripts and actions that run by themselves, and keep files and layers as far as the options and the

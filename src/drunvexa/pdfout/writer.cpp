@@ -336,8 +336,11 @@ void CPDFOutputWriter::finishCatalog() {
         storage.setCatalogEntry("OCProperties", nullptr);
     if (plainVersion(m_options.version) < ePDF14)
         storage.setCatalogEntry("OutputIntents", nullptr);
-    if (m_standard)
+    if (m_standard) {
         m_standard->applyStorageRules(storage);
+        if (m_standard->settleClaims(storage, *m_xmp))
+            m_packer.packXmp(*m_xmp);
+    }
 }
 
 void CPDFOutputWriter::finish() {
@@ -496,6 +499,8 @@ void CPDFOutputWriter::emitPage(const CPendingPage& next) {
         m_standard->applyTransforms(page);
     m_linkScanner->transformPage(page, true, false);
     m_markScanner->transformPage(page);
+    if (m_standard)
+        m_standard->endPage(*page);
 
     const shared_ptr<IDOMFixedPage> content = page->editContent();
     const shared_ptr<CPageLevelMetadata> metadata = getOutputMetadata(*page);

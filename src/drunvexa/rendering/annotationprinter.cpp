@@ -20,6 +20,7 @@
 #include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/annotations/annotationappearance.h"
 #include "drunvexa/pdfdoc/annotations/markupappearances.h"
+#include "drunvexa/pdfdoc/forms/fieldappearances.h"
 #include "drunvexa/pdfdoc/forms/fieldtext.h"
 #include "drunvexa/pdfdoc/forms/formdefaults.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
@@ -127,10 +128,9 @@ double getFrameWidth(IWidgetAnnotation& widget) {
 
 // The text that a field sets begins 2 units from the left edge of its box, and may end at the very right edge. This
 // moves it off the frame.
-void moveTextOffFrame(IWidgetAnnotation& widget, IFieldEntries::eQuadding quadding) {
+void moveTextOffFrame(IDOMGroup& text, IWidgetAnnotation& widget, IFieldEntries::eQuadding quadding) {
     const double thickness = std::max(getFrameWidth(widget) - 1, 0.0);
-    const auto text = dynamicCast<IDOMGroup>(findNormalAppearance(widget)->getForm()->getFirstChild()->getLastChild());
-    text->setRenderTransform({1, 0, 0, 1, thickness * (1 - int(quadding)) - int(quadding), 0});
+    text.setRenderTransform({1, 0, 0, 1, thickness * (1 - int(quadding)) - int(quadding), 0});
 }
 
 // Returns into how many cells a comb field divides its box, one for each character, or 0 for any other field.
@@ -200,17 +200,16 @@ double findFittingSize(IEDLClassFactory* factory, const shared_ptr<IWidgetAnnota
     return std::max(std::min(room, (height - 2 * frame) / (2 * (0.4 + descent))), smallest);
 }
 
-// Puts each character of the text that a field has set into the middle of its cell.
-void spreadOverCells(IEDLClassFactory* factory, IWidgetAnnotation& widget, IFieldEntries::eQuadding quadding,
+// Puts each character of the line that a field has set into the middle of its cell.
+void spreadOverCells(IEDLClassFactory* factory, const CFieldAppearanceParts& parts, IFieldEntries::eQuadding quadding,
                      int32_t cells) {
-    const shared_ptr<IDOMForm> form = findNormalAppearance(widget)->getForm();
-    const auto run = dynamicCast<IDOMGlyphs>(form->getFirstChild()->getLastChild()->getFirstChild());
+    const shared_ptr<IDOMGlyphs>& run = parts.firstLine;
     const double size = run ? run->getFontRenderingEmSize() : 0;
     if (!(size > 0))
         return;
     const shared_ptr<IFontLibrary> library = IFontLibrary::create(factory);
     const CEDLU32String text = U16StringToU32String(run->getUnicodeString());
-    const double cell = form->getBounds(false, false).width / cells;
+    const double cell = parts.form->getBounds(false, false).width / cells;
     const int32_t free = std::max(cells - int32_t(text.size()), 0);
     const double first = free * int32_t(quadding) / int32_t(IFieldEntries::eRight) * cell;
     const shared_ptr<IGlyphsClusters> clusters = IGlyphsClusters::create();
@@ -232,14 +231,13 @@ void spreadOverCells(IEDLClassFactory* factory, IWidgetAnnotation& widget, IFiel
 }
 
 // The appearance that a text or choice field makes of itself has no border, and viewers show one.
-void addFrame(IEDLClassFactory* factory, IWidgetAnnotation& widget, int32_t cells = 1) {
+void addFrame(IEDLClassFactory* factory, IDOMForm& appearance, IWidgetAnnotation& widget, int32_t cells = 1) {
     const shared_ptr<IWidgetAppearanceCharacteristics> look = widget.getAppearanceCharacteristics();
     const CBorderStyle border = widget.getBorderStyle();
     const double width = getFrameWidth(widget);
     if (width == 0)
         return;
-    const shared_ptr<IDOMForm> form = findNormalAppearance(widget)->getForm();
-    const Rect frame = insetRect(form->getBounds(false, false), width / 2, width / 2);
+    const Rect frame = insetRect(appearance.getBounds(false, false), width / 2, width / 2);
     const std::vector<Point> bottom{{0, frame.y}, {frame.width + width, frame.y}};
     std::vector<std::vector<Point>> dividers;
     for (int32_t i = 1; i < cells; ++i) {
@@ -252,12 +250,12 @@ void addFrame(IEDLClassFactory* factory, IWidgetAnnotation& widget, int32_t cell
                                                  : IDOMPathGeometry::createFromRect(factory, frame),
         IDOMSolidColorBrush::create(factory, look->getBorderColor()), Matrix(), nullptr, width);
     addBorderDashes(*line, border, widget.getUserUnit());
-    form->appendChild(line);
+    appearance.appendChild(line);
     if (dividers.empty())
         return;
     const auto between = dynamicCast<IDOMPathNode>(line->cloneNode(factory));
     between->setGeometry(createPolylines(factory, dividers, false));
-    form->appendChild(between);
+    appearance.appendChild(between);
 }
 
 CEDLU32String withoutBlanks(CEDLU32String characters) {
@@ -523,8 +521,9 @@ void CAnnotationPrinter::drawPushButton(const shared_ptr<IWidgetAnnotation>& cop
         parseDefaultAppearanceFont(form->getDefaultAppearance(copy)).value_or(CDefaultAppearanceFont());
     const shared_ptr<IDOMFont> font = chooseFont(copy, *form, caption, page);
     const double size = named.size > 0 ? named.size : findFittingSize(m_root.get(), copy, *form, font, caption);
-    copy->createBasicAppearances(form, {}, font, 0, float(size * pixelsPerUnit(*copy)));
-    addFrame(m_root.get(), *copy);
+    const CFieldAppearanceParts parts =
+        addFieldAppearances({m_root.get(), copy, form, {}, font, 0, float(size * pixelsPerUnit(*copy))});
+    addFrame(m_root.get(), *parts.form, *copy);
 }
 
 // The copy's default appearance may change, because it has to tell the size of the text, and so may its value and its
@@ -552,7 +551,7 @@ void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, co
         const auto ownState = std::ranges::find_if(states, [](const CEDLString& name) { return name != "Off"; });
         const CEDLString nameOfOn = state != "Off" ? state : ownState != states.end() ? *ownState : "On";
         if (state != "Off" || hasBox)
-            copy->createBasicAppearances(form, nameOfOn, nullptr, 0, 0);
+            addFieldAppearances({m_root.get(), copy, form, nameOfOn, nullptr, 0, 0});
         return;
     }
     if (type == IFieldEntries::eSignature) // Unsigned, it looks like an empty text.
@@ -566,15 +565,15 @@ void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, co
     if (named.size == 0)
         copy->setDefaultAppearance(prependDefaultAppearanceFont(
             appearance, {"F", float(findFittingSize(m_root.get(), copy, *form, font, text))}));
-    copy->createBasicAppearances(form, {}, font, 0, 0);
+    const CFieldAppearanceParts parts = addFieldAppearances({m_root.get(), copy, form, {}, font, 0, 0});
     const IFieldEntries::eQuadding quadding =
         type == IFieldEntries::eText ? form->getQuadding(copy) : IFieldEntries::eLeft;
     const int32_t cells = countCombCells(*form, copy);
     if (cells)
-        spreadOverCells(m_root.get(), *copy, quadding, cells);
+        spreadOverCells(m_root.get(), parts, quadding, cells);
     else
-        moveTextOffFrame(*copy, quadding);
-    addFrame(m_root.get(), *copy, std::max(cells, 1));
+        moveTextOffFrame(*parts.text, *copy, quadding);
+    addFrame(m_root.get(), *parts.form, *copy, std::max(cells, 1));
 }
 
 bool CAnnotationPrinter::needsDrawing(const shared_ptr<IWidgetAnnotation>& widget, IForm& form, IPage& page,

@@ -2,8 +2,8 @@
 
 #include "rip/colour/colourinternal.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/page.h"
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/frame.h"
 #include "rip/kernel/numbers.h"
 

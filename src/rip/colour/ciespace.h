@@ -1,8 +1,8 @@
 // A CIE-based colour space as its dictionary describes it: the way from a colour's components to XYZ.
 #pragma once
 
+#include "rip/functions/function.h"
 #include "rip/kernel/value.h"
-#include "rip/shading/function.h"
 
 #include <array>
 #include <memory>

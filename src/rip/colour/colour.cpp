@@ -3,9 +3,9 @@
 
 #include "rip/colour/cie.h"
 #include "rip/colour/colourinternal.h"
-#include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
+#include "rip/graphics/pattern.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>

@@ -2,10 +2,10 @@
 
 #include "rip/colour/blend.h"
 #include "rip/colour/colourinternal.h"
+#include "rip/colour/overprint.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/overprint.h"
-#include "rip/graphics/page.h"
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
+#include "rip/graphics/pagerecord.h"
 
 #include <algorithm>
 #include <cstring>

@@ -4,7 +4,7 @@
 
 #include "rip/colour/cms.h"
 #include "rip/graphics/device.h"
-#include "rip/transparency/marks.h"
+#include "rip/graphics/transparency.h"
 
 #include <span>
 #include <vector>

@@ -2,7 +2,7 @@
 
 #include "rip/colour/colourinternal.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,10 +2,10 @@
 
 #include "rip/colour/sampledprocedure.h"
 #include "rip/colour/screens.h"
+#include "rip/functions/calculator.h"
 #include "rip/kernel/frame.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
-#include "rip/shading/calculator.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,8 +2,8 @@
 // images and colours need no interpreter for them.
 #pragma once
 
+#include "rip/functions/function.h"
 #include "rip/kernel/value.h"
-#include "rip/shading/function.h"
 
 #include <memory>
 #include <span>

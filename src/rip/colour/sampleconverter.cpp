@@ -2,11 +2,11 @@
 
 #include "rip/colour/blend.h"
 #include "rip/colour/colourinternal.h"
+#include "rip/colour/overprint.h"
 #include "rip/colour/procedures.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/overprint.h"
-#include "rip/graphics/page.h"
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/frame.h"
 
 #include <algorithm>

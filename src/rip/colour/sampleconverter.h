@@ -4,8 +4,8 @@
 
 #include "rip/colour/cie.h"
 #include "rip/colour/colour.h"
+#include "rip/functions/function.h"
 #include "rip/graphics/device.h"
-#include "rip/shading/function.h"
 
 #include <memory>
 #include <vector>

@@ -2,7 +2,7 @@
 // is worked out.
 #pragma once
 
-#include "rip/shading/function.h"
+#include "rip/functions/function.h"
 
 #include <memory>
 #include <vector>

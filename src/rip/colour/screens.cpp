@@ -2,7 +2,7 @@
 
 #include "rip/colour/colourinternal.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/bind.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"

@@ -1,6 +1,6 @@
 #include "rip/colour/screens.h"
 #include "rip/graphics/graphicstest.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
 
 #include <cmath>
 #include <array>

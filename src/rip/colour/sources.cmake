@@ -11,8 +11,10 @@ rip_folder(colour
     colourmanager.cpp
     colourops.cpp
     halftone.cpp
+    imagecolour.cpp
     inkmixture.cpp
     keptprocedures.cpp
+    overprint.cpp
     planes.cpp
     procedures.cpp
     profiles.cpp

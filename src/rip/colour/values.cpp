@@ -3,11 +3,11 @@
 #include "rip/colour/cie.h"
 #include "rip/colour/colourinternal.h"
 #include "rip/colour/procedures.h"
+#include "rip/functions/function.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
-#include "rip/shading/function.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,11 +1,11 @@
 #include "rip/displaylist/finecells.h"
 
-#include "rip/displaylist/pattern.h"
 #include "rip/displaylist/player.h"
-#include "rip/graphics/pagedevice.h"
-#include "rip/images/bitrows.h"
+#include "rip/graphics/bitrows.h"
+#include "rip/graphics/pattern.h"
+#include "rip/graphics/regionbuilder.h"
 #include "rip/kernel/vm.h"
-#include "rip/raster/regionbuilder.h"
+#include "rip/page/pagedevice.h"
 
 #include <algorithm>
 #include <cmath>

@@ -5,7 +5,7 @@
 
 #include "rip/displaylist/finedots.h"
 #include "rip/displaylist/tiles.h"
-#include "rip/raster/region.h"
+#include "rip/graphics/region.h"
 
 #include <cstdint>
 #include <vector>

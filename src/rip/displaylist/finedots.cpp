@@ -4,7 +4,7 @@
 // a hatch stay whole.
 #include "rip/displaylist/finedots.h"
 
-#include "rip/images/bitrows.h"
+#include "rip/graphics/bitrows.h"
 #include "rip/raster/image_rows.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 // and the others needn't be kept.
 #pragma once
 
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
 
 #include <cstdint>
 #include <optional>

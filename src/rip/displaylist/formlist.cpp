@@ -2,8 +2,8 @@
 // back: such a list drawn at another place.
 #include "rip/colour/colour.h"
 #include "rip/displaylist/devices.h"
-#include "rip/displaylist/pattern.h"
 #include "rip/displaylist/player.h"
+#include "rip/graphics/pattern.h"
 #include "rip/kernel/vm.h"
 #include "rip/transparency/compositor.h"
 

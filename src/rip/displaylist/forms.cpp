@@ -1,10 +1,10 @@
 // execform. A form's procedure runs once, into a display list, which is then drawn, and kept for the next time.
 #include "rip/displaylist/devices.h"
-#include "rip/displaylist/pattern.h"
 #include "rip/displaylist/store.h"
-#include "rip/graphics/pagedevice.h"
+#include "rip/graphics/pattern.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
+#include "rip/page/pagedevice.h"
 
 #include <algorithm>
 #include <cmath>

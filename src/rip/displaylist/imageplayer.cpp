@@ -1,7 +1,7 @@
 #include "rip/displaylist/imageplayer.h"
 
 #include "rip/displaylist/imagerecording.h"
-#include "rip/images/bitrows.h"
+#include "rip/graphics/bitrows.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>

@@ -8,7 +8,7 @@
 #include "rip/colour/colour.h"
 #include "rip/displaylist/finesamples.h"
 #include "rip/displaylist/stream.h"
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
 
 #include <cstdint>
 #include <optional>

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/graphics/path.h"
 #include "rip/kernel/value.h"
 

@@ -1,9 +1,9 @@
 // Writing marks into a list.
+#include "rip/colour/overprint.h"
 #include "rip/displaylist/imagerecording.h"
-#include "rip/displaylist/pattern.h"
 #include "rip/displaylist/store.h"
 #include "rip/displaylist/tiles.h"
-#include "rip/graphics/overprint.h"
+#include "rip/graphics/pattern.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
 

@@ -9,7 +9,7 @@
 #include "rip/colour/colour.h"
 #include "rip/displaylist/stream.h"
 #include "rip/graphics/gstate.h"
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
 
 #include <cstdint>
 

@@ -1,6 +1,5 @@
 rip_folder(displaylist
   SOURCES
-    bandloop.cpp
     finecells.cpp
     finedots.cpp
     finesamples.cpp
@@ -8,7 +7,6 @@ rip_folder(displaylist
     forms.cpp
     imageplayer.cpp
     pagelist.cpp
-    patterns.cpp
     player.cpp
     record.cpp
     shapes.cpp
@@ -19,5 +17,4 @@ rip_folder(displaylist
   TESTS
     finedots_test.cpp
     finesamples_test.cpp
-  LIBS
 )

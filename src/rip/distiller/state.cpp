@@ -1,8 +1,8 @@
 #include "rip/distiller/state.h"
 
-#include "rip/displaylist/pattern.h"
 #include "rip/distiller/device/device.h"
 #include "rip/distiller/writer/writer.h"
+#include "rip/graphics/pattern.h"
 #include "rip/kernel/domjob.h"
 
 #include <algorithm>

@@ -3,9 +3,9 @@
 
 #include "rip/distiller/host.h"
 #include "rip/distiller/job/params.h"
-#include "rip/graphics/pagedevice.h" // RETURN_IF_FAILED
 #include "rip/images/filters/jpegdata.h"
 #include "rip/kernel/context.h"
+#include "rip/page/pagedevice.h" // RETURN_IF_FAILED
 
 #include <memory>
 #include <optional>

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "rip/fonts/encodings.h"
-#include "rip/fonts/glyph.h"
+#include "rip/graphics/glyph.h"
 #include "rip/graphics/matrix.h"
 #include "rip/kernel/context.h"
 

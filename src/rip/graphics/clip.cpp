@@ -1,7 +1,7 @@
 // Clipping. The clip is a path, or a region standing for one; most clips are rectangles inside rectangles and never
 // need a scan conversion.
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/memory.h"
 
 #include <algorithm>

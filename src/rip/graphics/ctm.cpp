@@ -1,6 +1,6 @@
 // The current transformation, told twice: as programs see it, and down to device pixels.
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/numbers.h"
 
 #include <algorithm>

@@ -2,8 +2,8 @@
 #include "rip/graphics/device.h"
 
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/image.h"
 #include "rip/graphics/operators.h"
-#include "rip/images/image.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/vm.h"
 #include "rip/tables.h"

@@ -5,12 +5,12 @@
 // the host. The operations are called through the forwarders below, which find the device that takes the call.
 #pragma once
 
-#include "rip/fonts/glyph.h"
 #include "rip/graphics/control.h"
+#include "rip/graphics/glyph.h"
 #include "rip/graphics/matrix.h"
+#include "rip/graphics/region.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/value.h"
-#include "rip/raster/region.h"
 
 #include <cstdint>
 #include <utility>

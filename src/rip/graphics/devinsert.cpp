@@ -2,15 +2,15 @@
 #include "rip/graphics/device.h"
 
 #include "rip/colour/sampleconverter.h"
-#include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/page.h"
-#include "rip/graphics/pagedevice.h"
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
+#include "rip/graphics/pagerecord.h"
+#include "rip/graphics/pattern.h"
 #include "rip/images/merge.h"
 #include "rip/images/resamplestage.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
+#include "rip/page/pagedevice.h"
 
 namespace rip {
 namespace {

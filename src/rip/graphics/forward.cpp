@@ -2,10 +2,10 @@
 #include "rip/graphics/device.h"
 
 #include "rip/colour/halftone.h"
-#include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/page.h"
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
+#include "rip/graphics/pagerecord.h"
+#include "rip/graphics/pattern.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>

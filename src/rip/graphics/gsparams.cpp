@@ -2,7 +2,7 @@
 #include "rip/graphics/gstate.h"
 
 #include "rip/colour/halftone.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
 

@@ -2,10 +2,10 @@
 #include "rip/graphics/gstate.h"
 
 #include "rip/colour/halftone.h"
-#include "rip/displaylist/pattern.h"
 #include "rip/fonts/font.h"
 #include "rip/graphics/operators.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
+#include "rip/graphics/pattern.h"
 #include "rip/graphics/upathcache.h"
 #include "rip/images/merge.h"
 #include "rip/kernel/memory.h"

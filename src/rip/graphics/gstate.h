@@ -5,9 +5,9 @@
 #include "rip/graphics/device.h"
 #include "rip/graphics/matrix.h"
 #include "rip/graphics/path.h"
+#include "rip/graphics/region.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/value.h"
-#include "rip/raster/region.h"
 
 #include <array>
 #include <cstdint>

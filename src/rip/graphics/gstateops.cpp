@@ -4,7 +4,7 @@
 #include "rip/colour/screens.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 

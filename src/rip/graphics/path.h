@@ -5,8 +5,8 @@
 #pragma once
 
 #include "rip/graphics/matrix.h"
+#include "rip/graphics/region.h"
 #include "rip/kernel/value.h"
-#include "rip/raster/region.h"
 
 #include <cstdint>
 #include <span>

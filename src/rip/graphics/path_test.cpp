@@ -1,7 +1,7 @@
 // Changes of whole paths, judged by the pixels that they fill.
+#include "rip/graphics/curve.h"
 #include "rip/graphics/graphicstest.h"
 #include "rip/graphics/upathcache.h"
-#include "rip/raster/curve.h"
 
 #include <random>
 

@@ -1,10 +1,10 @@
 // Whole-path changes: rectangles added, paths reversed, flattened, and cut to a box.
+#include "rip/graphics/curve.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/graphics/path.h"
 #include "rip/graphics/walk.h"
 #include "rip/kernel/memory.h"
-#include "rip/raster/curve.h"
 
 #include <algorithm>
 #include <cmath>

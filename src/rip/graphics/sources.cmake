@@ -4,42 +4,30 @@ rip_folder(graphics
     clip.cpp
     clipfollower.cpp
     ctm.cpp
+    curve.cpp
     device.cpp
     devinsert.cpp
-    dither.cpp
-    errordiffusion.cpp
+    dropout.cpp
     forward.cpp
     gsparams.cpp
     gstate.cpp
     gstateops.cpp
-    maskdevice.cpp
     matrix.cpp
     matrixops.cpp
-    output.cpp
-    overprint.cpp
-    pagedevice.cpp
-    pagefront.cpp
-    pagegeometry.cpp
-    pagemedia.cpp
-    pageparams.cpp
-    pagerender.cpp
-    pagewriters.cpp
     path.cpp
     pathedit.cpp
     pathenum.cpp
     pathops.cpp
-    planejob.cpp
-    plateconverter.cpp
-    rasterjob.cpp
-    spotmarks.cpp
+    pathregion.cpp
+    region.cpp
+    scan.cpp
     stroke.cpp
-    supersample.cpp
     upath.cpp
   TESTS
     device_test.cpp
-    page_test.cpp
     path_test.cpp
+    region_test.cpp
     rtree_test.cpp
+    scan_test.cpp
     stroke_test.cpp
-  LIBS
 )

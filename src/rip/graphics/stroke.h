@@ -4,9 +4,9 @@
 // come from the graphics state: joins, caps, miter limit, dashes.
 #pragma once
 
+#include "rip/graphics/curve.h"
 #include "rip/graphics/matrix.h"
 #include "rip/graphics/path.h"
-#include "rip/raster/curve.h"
 
 #include <cmath>
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "rip/colour/colour.h"
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
 
 #include <cstddef>
 #include <memory>

@@ -3,13 +3,13 @@
 #include "rip/fonts/font.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
-#include "rip/images/filters/sources.h"
 #include "rip/images/imagejob.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/frame.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/objects.h"
+#include "rip/kernel/sources.h"
 #include "rip/kernel/vm.h"
-#include "rip/pdf/objects.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 #include "rip/images/interpolate.h"
 
 #include "platform/vectorclones.h"
-#include "rip/images/bitrows.h"
+#include "rip/graphics/bitrows.h"
 #include "rip/raster/marks.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "rip/images/maskpairing.h"
 
-#include "rip/images/bitrows.h"
+#include "rip/graphics/bitrows.h"
 
 #include <algorithm>
 #include <utility>

@@ -3,7 +3,7 @@
 // The rows of both come in turns, so the samples of a row wait until all rows of the mask have come that lie on it.
 #pragma once
 
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
 
 #include <deque>
 #include <functional>

@@ -4,10 +4,10 @@
 
 #include "rip/colour/halftone.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/pagedevice.h"
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
 #include "rip/images/mergespool.h"
 #include "rip/kernel/vm.h"
+#include "rip/page/pagedevice.h"
 
 #include <algorithm>
 #include <deque>

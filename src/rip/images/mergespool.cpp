@@ -1,9 +1,9 @@
 #include "rip/images/mergespool.h"
 
-#include "rip/graphics/pagedevice.h"
-#include "rip/images/bitrows.h"
+#include "rip/graphics/bitrows.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/file.h"
+#include "rip/page/pagedevice.h"
 
 #include <algorithm>
 #include <cstring>

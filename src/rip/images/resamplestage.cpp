@@ -2,11 +2,11 @@
 
 #include "rip/colour/colour.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/pagedevice.h"
+#include "rip/graphics/image.h"
 #include "rip/images/downsample.h"
-#include "rip/images/image.h"
 #include "rip/images/interpolate.h"
 #include "rip/images/maskpairing.h"
+#include "rip/page/pagedevice.h"
 
 #include <algorithm>
 #include <cmath>

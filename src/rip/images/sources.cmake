@@ -12,7 +12,6 @@ rip_folder(images
     filters/ccittencode.cpp
     filters/dctdecode.cpp
     filters/dctencode.cpp
-    filters/filter.cpp
     filters/flate.cpp
     filters/jbig2.cpp
     filters/jbig2decode.cpp
@@ -29,10 +28,7 @@ rip_folder(images
     filters/predictor.cpp
     filters/reusablestream.cpp
     filters/rowdecoder.cpp
-    filters/sources.cpp
-    filters/subfile.cpp
     filters/tiffdecode.cpp
-    imagecolour.cpp
     imagejob.cpp
     imageops.cpp
     interpolate.cpp

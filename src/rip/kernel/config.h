@@ -11,7 +11,7 @@ namespace rip {
 
 struct rip_context;
 struct dev_class;    // rip/graphics/device.h
-struct output_type;  // rip/graphics/page.h
+struct output_type;  // rip/graphics/pagerecord.h
 struct param_device; // rip/kernel/filesystem.h
 struct pdf_document; // rip/pdf/document.h
 struct ps_dict;      // rip/kernel/dict.h

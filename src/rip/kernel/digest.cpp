@@ -1,9 +1,9 @@
 // MD5 (RFC 1321), and digests of objects.
 #include "rip/kernel/digest.h"
 
+#include "rip/functions/function.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
-#include "rip/shading/function.h"
 
 #include <algorithm>
 #include <array>

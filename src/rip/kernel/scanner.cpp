@@ -1,10 +1,10 @@
 #include "rip/kernel/scanner.h"
 
-#include "rip/images/filters/filter.h"
 #include "rip/kernel/exec.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/objects.h"
 #include "rip/kernel/shortage.h"
-#include "rip/pdf/objects.h"
 
 #include <algorithm>
 #include <charconv>

@@ -18,12 +18,14 @@ rip_folder(kernel
     file.cpp
     fileops.cpp
     filesystem.cpp
+    filter.cpp
     guard.cpp
     mathops.cpp
     memory.cpp
     names.cpp
     numbers.cpp
     objectoutput.cpp
+    objects.cpp
     osfs.cpp
     params.cpp
     ramfs.cpp
@@ -31,8 +33,10 @@ rip_folder(kernel
     romfs.cpp
     save.cpp
     scanner.cpp
+    sources.cpp
     stackops.cpp
     stdio.cpp
+    subfile.cpp
     system.cpp
     typeops.cpp
     vm.cpp
@@ -40,5 +44,4 @@ rip_folder(kernel
     files_test.cpp
     numbers_test.cpp
     vm_test.cpp
-  LIBS
 )

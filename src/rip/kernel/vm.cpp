@@ -2,7 +2,7 @@
 #include "rip/kernel/vm.h"
 
 #include "rip/kernel/numbers.h"
-#include "rip/pdf/objects.h"
+#include "rip/kernel/objects.h"
 
 #include <algorithm>
 #include <cstring>

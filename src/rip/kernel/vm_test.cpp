@@ -1,9 +1,9 @@
 // Objects, dictionaries and memory without the exec loop.
+#include "rip/functions/function.h"
 #include "rip/kernel/digest.h"
 #include "rip/kernel/memory.h"
+#include "rip/kernel/objects.h"
 #include "rip/kernel/vm.h"
-#include "rip/pdf/objects.h"
-#include "rip/shading/function.h"
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "rip/graphics/matrix.h"
-#include "rip/pdf/objects.h"
+#include "rip/kernel/objects.h"
 
 namespace rip {
 

@@ -4,9 +4,9 @@
 // forms need no machine stack.
 #include "rip/colour/cms.h"
 #include "rip/graphics/gstate.h"
-#include "rip/images/filters/filter.h"
 #include "rip/kernel/exec.h"
 #include "rip/kernel/file.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"

@@ -1,6 +1,6 @@
 // A page's content may be cut into streams between any two tokens, even inside an array or a dictionary. So they are
 // read through one file.
-#include "rip/images/filters/filter.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
 

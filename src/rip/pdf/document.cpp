@@ -1,8 +1,8 @@
 // Indirect objects: where the cross-references say they lie, read from there, and kept where that pays.
 #include "rip/pdf/document.h"
 
-#include "rip/images/filters/filter.h"
 #include "rip/kernel/file.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/losses.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"

@@ -5,8 +5,8 @@
 #pragma once
 
 #include "rip/kernel/dict.h"
+#include "rip/kernel/objects.h"
 #include "rip/kernel/value.h"
-#include "rip/pdf/objects.h"
 
 #include <array>
 #include <cstdint>

@@ -4,12 +4,12 @@
 #include "rip/colour/colour.h"
 #include "rip/graphics/control.h"
 #include "rip/graphics/matrix.h"
+#include "rip/graphics/region.h"
+#include "rip/graphics/transparency.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/losses.h"
 #include "rip/kernel/value.h"
 #include "rip/pdf/document.h"
-#include "rip/raster/region.h"
-#include "rip/transparency/marks.h"
 
 #include <array>
 #include <cstdint>

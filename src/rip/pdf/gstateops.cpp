@@ -1,12 +1,12 @@
 // q, Q, i and gs.
 #include "rip/colour/halftone.h"
+#include "rip/functions/function.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
-#include "rip/shading/function.h"
 
 #include <algorithm>
 #include <bit>

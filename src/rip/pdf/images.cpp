@@ -1,5 +1,5 @@
 // Images: those within the content (BI ... ID ... EI), and the painting that image XObjects share with them.
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
 
 #include "rip/colour/cie.h"
 #include "rip/graphics/gstate.h"

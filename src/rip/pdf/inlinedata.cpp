@@ -1,7 +1,7 @@
 // The data of an inline image as a file of its own, which ends in front of the EI. Filters know where their data end,
 // but some writers leave out the end mark; what follows the image would then be taken for its data.
-#include "rip/images/filters/filter.h"
 #include "rip/kernel/context.h"
+#include "rip/kernel/filter.h"
 #include "rip/pdf/operators.h"
 
 #include <algorithm>

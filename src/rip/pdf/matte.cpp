@@ -1,7 +1,7 @@
 // Soft-masked images may have been blended with a matte colour beforehand, each pixel by its share in the mask. That is
 // undone in the image's own colour space: in another one, the soft edges would take colours that nobody chose.
-#include "rip/images/filters/filter.h"
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/pagedevice.h"
+#include "rip/page/pagedevice.h"
 #include "rip/kernel/frame.h"
 #include "rip/pdf/exec_state.h"
 #include "rip/pdf/resources.h"

@@ -2,12 +2,12 @@
 //
 // A path-painting operator runs as a frame, since installing a colour may need tint transforms.
 #include "rip/colour/colour.h"
-#include "rip/displaylist/pattern.h"
+#include "rip/colour/overprint.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
-#include "rip/graphics/overprint.h"
-#include "rip/graphics/pagedevice.h"
+#include "rip/graphics/pattern.h"
 #include "rip/kernel/vm.h"
+#include "rip/page/pagedevice.h"
 #include "rip/pdf/fonts.h"
 #include "rip/pdf/operators.h"
 #include "rip/transparency/compositor.h"

@@ -3,12 +3,12 @@
 // choose them.
 //
 // What a page needs is kept in the document, so it is made once for all pages.
+#include "rip/functions/function.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
-#include "rip/shading/function.h"
 
 #include <algorithm>
 #include <map>

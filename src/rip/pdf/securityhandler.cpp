@@ -1,8 +1,8 @@
 // The standard security handler (passwords; revisions 2 to 6) and the one for certificates. ISO 32000 describes the
 // algorithms; 2.A, 2.B and so on are their names there.
 #include "rip/graphics/device.h"
-#include "rip/images/filters/filter.h"
 #include "rip/kernel/domjob.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/littleendian.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"

@@ -21,7 +21,6 @@ rip_folder(pdf
     lostprofile.cpp
     marked.cpp
     matte.cpp
-    objects.cpp
     pages.cpp
     paint.cpp
     patterns.cpp

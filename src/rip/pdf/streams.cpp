@@ -1,6 +1,6 @@
 // The data of streams: where it lies in the file, decrypted, and through the filters that the stream names.
-#include "rip/images/filters/filter.h"
 #include "rip/kernel/file.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/losses.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"

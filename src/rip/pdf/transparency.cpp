@@ -1,11 +1,11 @@
 // Transparency as the devices are told of it: opacities, blend modes and soft masks before each mark that they change,
 // and groups around the marks of pages, forms and masks.
 #include "rip/colour/cie.h"
+#include "rip/functions/function.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
-#include "rip/shading/function.h"
 #include "rip/transparency/compositor.h"
 
 #include <algorithm>

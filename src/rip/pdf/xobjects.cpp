@@ -1,7 +1,7 @@
 // Do: forms, images and PostScript from the resources.
-#include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
+#include "rip/graphics/pattern.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"

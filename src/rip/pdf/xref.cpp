@@ -3,7 +3,7 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
-#include "rip/images/filters/filter.h"
+#include "rip/kernel/filter.h"
 #include "rip/pdf/document.h"
 #include "rip/pdf/plaintext.h"
 

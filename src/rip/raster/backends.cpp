@@ -1,11 +1,11 @@
 // Where finished planes go: the host's own buffers, plain files, or nowhere.
 #include "rip/raster/backend.h"
 
-#include "rip/graphics/rasterjob.h"
-#include "rip/images/filters/filter.h"
 #include "rip/kernel/context.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
+#include "rip/page/rasterjob.h"
 #include "rip/raster/backendfiles.h"
 
 #include <algorithm>

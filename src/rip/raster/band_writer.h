@@ -5,11 +5,11 @@
 #pragma once
 
 #include "rip/colour/colour.h"
-#include "rip/fonts/glyph.h"
+#include "rip/graphics/glyph.h"
+#include "rip/graphics/image.h"
 #include "rip/graphics/matrix.h"
-#include "rip/images/image.h"
+#include "rip/graphics/region.h"
 #include "rip/kernel/value.h"
-#include "rip/raster/region.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -3,9 +3,9 @@
 
 #include "rip/colour/halftone.h"
 #include "rip/colour/screens.h"
+#include "rip/graphics/bitrows.h"
 #include "rip/graphics/graphicstest.h"
-#include "rip/graphics/page.h"
-#include "rip/images/bitrows.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/raster/marks.h"
 #include "rip/raster/merge.h"
 

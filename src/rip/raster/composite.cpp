@@ -1,7 +1,7 @@
 // Writers whose pixels hold all channels of a colour side by side: three additive or four subtractive ones, of 8 or 16
 // bits. Three channels take the room of four.
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/raster/image_rows.h"
 #include "rip/raster/levels.h"
 #include "rip/raster/marks.h"

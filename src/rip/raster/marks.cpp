@@ -1,11 +1,11 @@
 // Regions, hairlines, glyphs and image masks in one colour word.
 #include "rip/raster/marks.h"
 
+#include "rip/graphics/bitrows.h"
 #include "rip/graphics/path.h"
-#include "rip/images/bitrows.h"
+#include "rip/graphics/regionbuilder.h"
 #include "rip/kernel/memory.h"
 #include "rip/raster/image_rows.h"
-#include "rip/raster/regionbuilder.h"
 #include "rip/raster/spans.h"
 #include "rip/raster/writers.h"
 

@@ -5,16 +5,12 @@ rip_folder(raster
     backends.cpp
     band_writer.cpp
     composite.cpp
-    curve.cpp
-    dropout.cpp
     indexed.cpp
     levels.cpp
     libtiffoutput.cpp
     marks.cpp
-    pathregion.cpp
+    maskdevice.cpp
     pdfoutput.cpp
-    region.cpp
-    scan.cpp
     screened.cpp
     separation.cpp
     tiffoutput.cpp
@@ -22,8 +18,6 @@ rip_folder(raster
     average_test.cpp
     backends_test.cpp
     band_writer_test.cpp
-    region_test.cpp
-    scan_test.cpp
   LIBS
     TIFF::TIFF
 )

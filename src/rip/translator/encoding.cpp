@@ -1,10 +1,10 @@
 #include "rip/translator/encoding.h"
 
-#include "rip/graphics/pagedevice.h"
-#include "rip/images/filters/filter.h"
 #include "rip/kernel/file.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/names.h"
 #include "rip/kernel/scanner.h"
+#include "rip/page/pagedevice.h"
 
 #include <utility>
 

@@ -1,7 +1,7 @@
 // Functions and procedures of the job in the output. What the output can't take as it stands is sampled.
 #pragma once
 
-#include "rip/shading/function.h"
+#include "rip/functions/function.h"
 #include "rip/translator/resources.h"
 
 namespace rip {

@@ -2,9 +2,9 @@
 
 #include "rip/fonts/entries.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/pagedevice.h"
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
 #include "rip/kernel/names.h"
+#include "rip/page/pagedevice.h"
 #include "rip/translator/canvas.h"
 #include "rip/translator/imagetext.h"
 #include "rip/translator/job.h"

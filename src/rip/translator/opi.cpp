@@ -1,8 +1,8 @@
 #include "rip/translator/opi.h"
 
 #include "rip/fonts/entries.h"
-#include "rip/graphics/pagedevice.h"
 #include "rip/kernel/names.h"
+#include "rip/page/pagedevice.h"
 #include "rip/translator/canvas.h"
 #include "rip/translator/encoding.h"
 #include "rip/translator/job.h"

@@ -1,10 +1,10 @@
 // The page device of the output types "xlat" and "xlatsep": its media, the cycle of its pages, and its end.
-#include "rip/displaylist/pattern.h"
 #include "rip/fonts/entries.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
-#include "rip/graphics/pagedevice.h"
+#include "rip/graphics/pattern.h"
 #include "rip/kernel/names.h"
+#include "rip/page/pagedevice.h"
 #include "rip/translator/captures.h"
 #include "rip/translator/device.h"
 #include "rip/translator/job.h"

@@ -1,7 +1,7 @@
 // Shading patterns: as resources at level 3, and else as the images that the engine paints them with.
 #pragma once
 
-#include "rip/raster/region.h"
+#include "rip/graphics/region.h"
 
 namespace rip {
 

@@ -1,9 +1,9 @@
 #include "rip/translator/text_out.h"
 
-#include "rip/graphics/pagedevice.h"
 #include "rip/kernel/digest.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
+#include "rip/page/pagedevice.h"
 
 #include <algorithm>
 #include <atomic>

@@ -1,8 +1,8 @@
 #include "rip/translator/type3.h"
 
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/pagedevice.h"
 #include "rip/kernel/names.h"
+#include "rip/page/pagedevice.h"
 #include "rip/translator/cmaps.h"
 #include "rip/translator/device.h"
 #include "rip/translator/job.h"

@@ -1,9 +1,9 @@
 #include "rip/translator/writer.h"
 
-#include "rip/displaylist/pattern.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/pagedevice.h"
+#include "rip/graphics/pattern.h"
 #include "rip/kernel/names.h"
+#include "rip/page/pagedevice.h"
 #include "rip/translator/canvas.h"
 #include "rip/translator/captures.h"
 #include "rip/translator/job.h"

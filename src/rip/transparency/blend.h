@@ -6,7 +6,7 @@
 // bands nor the way a mark is cut into runs change the picture.
 #pragma once
 
-#include "rip/transparency/marks.h"
+#include "rip/graphics/transparency.h"
 
 #include <cstdint>
 

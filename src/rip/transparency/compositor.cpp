@@ -5,8 +5,8 @@
 #include "rip/colour/colourinternal.h"
 #include "rip/graphics/device.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/pagedevice.h"
 #include "rip/kernel/losses.h"
+#include "rip/page/pagedevice.h"
 #include "rip/raster/image_rows.h"
 #include "rip/raster/levels.h"
 

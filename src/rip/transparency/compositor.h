@@ -6,11 +6,11 @@
 #pragma once
 
 #include "rip/graphics/control.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
+#include "rip/graphics/transparency.h"
 #include "rip/raster/band_writer.h"
 #include "rip/transparency/blend.h"
 #include "rip/transparency/layer.h"
-#include "rip/transparency/marks.h"
 
 #include <cstdint>
 #include <map>

@@ -5,7 +5,7 @@
 // rows at the same columns, and so a run of pixels that lies in one tile of a layer does so in every other.
 #pragma once
 
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/transparency/blend.h"
 
 #include <algorithm>

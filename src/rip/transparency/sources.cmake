@@ -6,5 +6,4 @@ rip_folder(transparency
   TESTS
     blend_test.cpp
     layer_test.cpp
-  LIBS
 )

@@ -41,10 +41,8 @@ uint64_t hashCell(const Pcl5Color& color, const PatternDefinition& pattern, ePat
     return state;
 }
 
-// A pattern of an RGB palette that uses only black and white is drawn in grey, as these colours are elsewhere.
+// A colour pattern that uses only black and white is drawn in grey, as these colours are elsewhere.
 Pcl5ColorTable simplifyPalette(const Pcl5ColorTable& palette, size_t highestIndex) {
-    if (palette.space != eColorSpace::rgb)
-        return palette;
     Pcl5ColorTable gray{eColorSpace::k, Bytes(palette.size())};
     for (size_t i = 0; i <= highestIndex; ++i) {
         const Pcl5Color color = palette.getColor(i);

@@ -37,28 +37,25 @@ size_t Pcl5ColorTable::wrap(size_t index) const {
 }
 
 shared_ptr<IDOMColorSpace> createColorSpace(IEDLClassFactory* factory, eColorSpace space) {
-    if (space == eColorSpace::rgb)
-        return IDOMColorSpaceDeviceRGB::create(factory);
-    if (space == eColorSpace::cmy)
-        return IDOMColorSpaceDeviceCMYK::create(factory);
-    return IDOMColorSpaceDeviceGray::create(factory);
+    if (space == eColorSpace::k)
+        return IDOMColorSpaceDeviceGray::create(factory);
+    return IDOMColorSpaceDeviceRGB::create(factory);
 }
 
 shared_ptr<IDOMColorSpace> createIndexedSpace(IEDLClassFactory* factory, const Pcl5ColorTable& table) {
     CEDLVector<uint8_t> bytes;
-    for (size_t i = 0; i < table.entries.size(); ++i) {
-        bytes.push_back(table.entries[i]);
-        if (table.space == eColorSpace::cmy && i % 3 == 2)
-            bytes.push_back(0);
-    }
+    for (const uint8_t entry : table.entries)
+        bytes.push_back(table.space == eColorSpace::cmy ? uint8_t(~entry) : entry);
     return IDOMColorSpaceIndexed::createFromTable(factory, createColorSpace(factory, table.space), bytes);
 }
 
 shared_ptr<IDOMColor> createColor(IEDLClassFactory* factory, const Pcl5Color& color) {
-    if (color.space == eColorSpace::rgb && (color.isBlack() || color.isWhite()))
-        return createDeviceGrayColor(factory, color.components[0]);
-    const float values[] = {color.components[0], color.components[1], color.components[2], 0};
-    return IDOMColor::createFromArray(factory, createColorSpace(factory, color.space), 1, values);
+    if (color.isBlack() || color.isWhite())
+        return createDeviceGrayColor(factory, color.isWhite() ? 1 : 0);
+    std::array<float, 3> values = color.components;
+    if (color.space == eColorSpace::cmy)
+        std::ranges::transform(values, values.begin(), [](float value) { return 1 - value; });
+    return IDOMColor::createFromArray(factory, createColorSpace(factory, color.space), 1, values.data());
 }
 
 } // namespace DrunVexa::pcl5

@@ -13,7 +13,8 @@ class IEDLClassFactory;
 
 namespace DrunVexa::pcl5 {
 
-// CMY is drawn as DeviceCMYK without black. K holds grey levels: 0 is black.
+// K holds grey levels: 0 is black. CMY counts what the printer takes away from white, so that its colours are those of
+// the complements in RGB. They aren't the inks of a press.
 enum class eColorSpace : uint8_t { rgb, cmy, k };
 
 constexpr size_t componentsOf(eColorSpace space) { return space == eColorSpace::k ? 1 : 3; }
@@ -46,7 +47,7 @@ struct Pcl5ColorTable {
 
 shared_ptr<DIZ::IDOMColorSpace> createColorSpace(DIZ::IEDLClassFactory* factory, eColorSpace space);
 shared_ptr<DIZ::IDOMColorSpace> createIndexedSpace(DIZ::IEDLClassFactory* factory, const Pcl5ColorTable& table);
-// Black and white in RGB become grey, which prints with black ink alone.
+// Black and white become grey, which prints with black ink alone.
 shared_ptr<DIZ::IDOMColor> createColor(DIZ::IEDLClassFactory* factory, const Pcl5Color& color);
 
 } // namespace DrunVexa::pcl5

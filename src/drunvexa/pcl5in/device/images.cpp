@@ -16,28 +16,16 @@ constexpr uint32_t stripRows = 128;
 // The longest sheet of a roll of 60 inches has 13 GB in colour at the device's resolution.
 constexpr uint64_t maxImageBytes = uint64_t{1} << 34;
 
-bool isDirectCMY(const CPCL5Image& image) {
-    return image.samples == CPCL5Image::eSamples::direct && image.palette.space == eColorSpace::cmy;
+// The rows count ink, and the page model light.
+bool isInverted(const CPCL5Image& image) {
+    return image.samples == CPCL5Image::eSamples::ink ||
+           (image.samples == CPCL5Image::eSamples::direct && image.palette.space == eColorSpace::cmy);
 }
 
 shared_ptr<IDOMColorSpace> createImageSpace(IEDLClassFactory* factory, const CPCL5Image& image) {
     if (image.samples == CPCL5Image::eSamples::indexed)
         return createIndexedSpace(factory, image.palette);
     return createColorSpace(factory, image.samples == CPCL5Image::eSamples::ink ? eColorSpace::k : image.palette.space);
-}
-
-// The target is zeroed, and so its black stays 0.
-void widenToCMYK(const CPCL5Image& image, const uint8_t* from, uint8_t* to) {
-    if (image.bitsPerComponent == 8) {
-        for (size_t x = 0; x < image.width; ++x)
-            std::copy_n(from + 3 * x, 3, to + 4 * x);
-        return;
-    }
-    for (size_t sample = 0; sample < size_t(image.width) * 3; ++sample) {
-        const size_t place = sample + sample / 3;
-        if (from[sample / 8] & 0x80 >> sample % 8)
-            to[place / 8] |= uint8_t(0x80 >> place % 8);
-    }
 }
 
 } // namespace
@@ -63,9 +51,7 @@ void CImageAccumulator::begin(const CPCL5Image& image, const Matrix& imageToDevi
     if (continuesPending(image, imageToDevice, paint))
         return;
     flush();
-    const shared_ptr<IDOMColorSpace> space = createImageSpace(m_canvas.getFactory(), image);
-    const size_t rowBytes = (size_t(image.width) * space->getNumComponents() * image.bitsPerComponent + 7) / 8;
-    m_pending = CPendingImage{image, imageToDevice, paint, space, rowBytes, 0, 0, {}};
+    m_pending = CPendingImage{image, imageToDevice, paint, createImageSpace(m_canvas.getFactory(), image)};
 }
 
 bool CImageAccumulator::isTrivial() const {
@@ -75,26 +61,22 @@ bool CImageAccumulator::isTrivial() const {
 
 void CImageAccumulator::appendRow(ByteSpan row) {
     const size_t start = m_rows.size();
-    if (isDirectCMY(m_pending->format)) {
-        m_rows.resize(start + m_pending->rowBytes);
-        widenToCMYK(m_pending->format, row.data(), m_rows.data() + start);
-        return;
-    }
     m_rows.insert(m_rows.end(), row.begin(), row.end());
-    if (m_pending->format.samples == CPCL5Image::eSamples::ink)
+    if (isInverted(m_pending->format))
         for (uint8_t& byte : std::span(m_rows).subspan(start))
             byte = uint8_t(~byte);
 }
 
 void CImageAccumulator::addRows(ByteSpan row, uint32_t usedWidth, uint32_t count) {
     CPendingImage& image = m_pending.value();
-    if ((uint64_t{image.height} + count) * image.rowBytes > maxImageBytes)
+    const size_t rowBytes = image.format.getRowBytes();
+    if ((uint64_t{image.height} + count) * rowBytes > maxImageBytes)
         pcl5_fail("Image too large");
     image.usedWidth = std::max(image.usedWidth, usedWidth);
     for (uint32_t i = 0; i < count; ++i) {
         appendRow(row);
         ++image.height;
-        if (m_rows.size() >= stripRows * image.rowBytes && !isTrivial())
+        if (m_rows.size() >= stripRows * rowBytes && !isTrivial())
             storeStrip();
     }
 }
@@ -111,9 +93,10 @@ shared_ptr<IInputStream> CImageAccumulator::storeImageData(ByteSpan bytes) {
 
 void CImageAccumulator::storeStrip() {
     CPendingImage& image = *m_pending;
-    image.strips.push_back(IDOMPCLImage::create(
-        m_canvas.getFactory(), storeImageData(m_rows), image.space, uint8_t(image.format.bitsPerComponent),
-        int32_t(image.format.width), int32_t(m_rows.size() / image.rowBytes), 1, IDOMPCLImage::eUncompressed));
+    image.strips.push_back(IDOMPCLImage::create(m_canvas.getFactory(), storeImageData(m_rows), image.space,
+                                                uint8_t(image.format.bitsPerComponent), int32_t(image.format.width),
+                                                int32_t(m_rows.size() / image.format.getRowBytes()), 1,
+                                                IDOMPCLImage::eUncompressed));
     m_rows.clear();
 }
 
@@ -124,9 +107,9 @@ void CImageAccumulator::flush() {
     shared_ptr<IDOMImage> result;
     if (image.height && isTrivial()) {
         const uint32_t bits = image.format.bitsPerComponent;
-        const size_t usedBytes = (size_t(image.usedWidth) * image.space->getNumComponents() * bits + 7) / 8;
+        const size_t usedBytes = (size_t(image.usedWidth) * image.format.getBitsPerPixel() + 7) / 8;
         Bytes samples;
-        for (size_t start = 0; start < m_rows.size(); start += image.rowBytes)
+        for (size_t start = 0; start < m_rows.size(); start += image.format.getRowBytes())
             samples.insert(samples.end(), &m_rows[start], &m_rows[start] + usedBytes);
         result = createTrivialImage(m_canvas.getFactory(), image.space, bits, image.usedWidth, image.height, samples);
     } else if (image.height) {

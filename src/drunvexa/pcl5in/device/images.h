@@ -49,7 +49,6 @@ private:
         Matrix toDevice;
         Pcl5Paint paint;
         shared_ptr<DIZ::IDOMColorSpace> space;
-        size_t rowBytes; // Rows have this many bytes in the page model's layout.
         uint32_t usedWidth = 0;
         uint32_t height = 0;
         DIZ::CEDLVector<shared_ptr<DIZ::IDOMImage>> strips;

@@ -205,8 +205,9 @@ void plotSize(CPlotter& plotter) {
         DIZ::reportLoss(lossOfPlot);
 }
 
-// Marks are placed on the pixels of the output, whatever a job says of the printer's.
-void pixelPlacement(CPlotter&) {}
+// Serves commands of a plotter's machinery. They have rows because drivers leave out semicolons: of "ECRO90" the C
+// would otherwise begin the next command.
+void ignore(CPlotter&) {}
 
 } // namespace
 
@@ -230,19 +231,30 @@ void hpgl2_reset_for_picture_frame(PCL5Context& context) {
 }
 
 HPGL2Commands getConfigCommands() {
+    constexpr int withoutEffect = inPolygon | whenLost | keepsDot | continuesLine;
     static constexpr HPGL2OpEntry rows[] = {
-        {"CO", inPolygon | whenLost | keepsDot | continuesLine, comment},
+        {"BP", withoutEffect, ignore}, // begin plot
+        {"CO", withoutEffect, comment},
         {"DF", inPolygon | whenLost, defaultValues},
+        {"EC", withoutEffect, ignore}, // enable cutter
+        {"FR", withoutEffect, ignore}, // frame advance
         {"IN", inPolygon | whenLost, initialize},
         {"IP", whenLost, inputP1P2},
         {"IR", whenLost, inputRelativeP1P2},
         {"IW", whenLost, inputWindow},
         {"MC", whenLost, mergeControl},
+        {"MG", withoutEffect, ignore}, // message
+        {"MT", withoutEffect, ignore}, // media type
+        {"NR", withoutEffect, ignore}, // not ready
         {"PG", whenLost, advancePage},
-        {"PP", whenLost, pixelPlacement},
+        {"PP", whenLost, ignore}, // pixel placement: marks lie on the output's pixels
         {"PS", whenLost, plotSize},
+        {"QL", withoutEffect, ignore}, // quality level
         {"RO", whenLost, rotate},
+        {"RP", withoutEffect, ignore}, // replot
         {"SC", whenLost, scale},
+        {"ST", withoutEffect, ignore}, // sort
+        {"VS", withoutEffect, ignore}, // velocity select
     };
     return rows;
 }

@@ -2,11 +2,16 @@
 #include "drunvexa/pcl5in/hpgl2/painting.h"
 #include "drunvexa/pcl5in/hpgl2/vectors.h"
 
+#include "controller/losses.h"
+
 #include <bit>
 
 namespace DrunVexa::pcl5::hpgl2 {
 
 namespace {
+
+constexpr DIZ::CLossKind lossOfPolyline{"line of a plot is damaged and was drawn in part",
+                                        "lines of plots are damaged and were drawn in part"};
 
 class HPGL2PEDecoder {
 public:
@@ -14,8 +19,11 @@ public:
 
     // What can't be decoded is passed over, so that its letters aren't taken for commands.
     void run() {
-        while (!atEnd() && decodeItem())
-            continue;
+        bool makesSense = true;
+        while (makesSense && !atEnd())
+            makesSense = decodeItem();
+        if (!makesSense)
+            DIZ::reportLoss(lossOfPolyline);
         while (!atEnd())
             m_input.get();
         m_plotter.state.carriageReturnPoint = m_plotter.getPen();
@@ -47,10 +55,8 @@ private:
             const int digit = byte - (isLast ? firstLastDigit : firstDigit);
             if (digit < 0 || digit >= base)
                 break;
-            if (int(std::bit_width(uint32_t(digit))) > 32 - shift) {
-                pcl5_refuse(m_plotter.context, "PE value overflow - please report to core group");
+            if (int(std::bit_width(uint32_t(digit))) > 32 - shift)
                 break;
-            }
             bits |= uint32_t(digit) << shift;
             if (isLast)
                 return bits & 1 ? -double(bits >> 1) : double(bits >> 1);
@@ -77,12 +83,8 @@ private:
             return true;
         case fractionBits: {
             const std::optional<double> count = readNumber();
-            if (!count)
+            if (!count || std::abs(*count) > mostFractionBits)
                 return false;
-            if (std::abs(*count) > mostFractionBits) {
-                pcl5_refuse(m_plotter.context, "fraction bit count too large");
-                return false;
-            }
             m_unit = std::exp2(-*count);
             return true;
         }

@@ -47,6 +47,8 @@ TEST_F(Hpgl2Plots, marksHaveTheirPlacesAndAreas) {
         {"pu 20 30 pr pd+30,0 30,0", {20, 25, 80, 35, 600}},
         {"BP1,\"ALBUM\",5,1;PA20,30;PD80,30;", {20, 25, 80, 35, 600}},
         {"BP1,\"AL;PA20,30;PD80,30;", {20, 25, 80, 35, 600}},
+        {"ECRO90IP;PA10,20;RR30,40;", {40, 10, 80, 40, 1200}},
+        {"PA10,20BPECFRMGNRRPSTVSRR30,40", {10, 20, 40, 60, 1200}},
         {"LA1,4;PA20,30;PD80,30;", {15, 25, 85, 35, 600 + 25 * pi}},
         {"PA20,30;PD60,30;PD60,70;", {20, 25, 65, 70, 800}},
         {"LT2,5.08,1;PA10,50;PD90,50;", {10, 45, 80, 55, 400}},
@@ -107,9 +109,20 @@ TEST_F(Hpgl2Plots, strokeFontsDiffer) {
 }
 
 TEST_F(Hpgl2Plots, impossibleParametersEndTheJob) {
-    for (const std::string plot : {"RF1,300,2;", "RF1,2,0;", "MC1,300;", "PW-1;PA10,10;PD20,20;",
-                                   "CR5,5,0,9,0,9;PC1,5,5,5;", "PE>\xF9\xBF\xBF;", "PE?????C;"})
+    for (const std::string plot :
+         {"RF1,300,2;", "RF1,2,0;", "MC1,300;", "PW-1;PA10,10;PD20,20;", "CR5,5,0,9,0,9;PC1,5,5,5;"})
         EXPECT_EQ(errorOf([&] { pagesOf(start + plot); }), errPCL5) << testing::PrintToString(plot);
+}
+
+// The numbers are too many bits for a fraction, a coordinate beyond 32 bits, and one without its last digit.
+TEST_F(Hpgl2Plots, aDamagedPolylineIsToldAndCostsOnlyItself) {
+    for (const std::string polyline : {"PE>\xF9\xBF\xBF;", "PE?????C\xBF;", "PE\xBF\xBF\xBF?;"}) {
+        SCOPED_TRACE(testing::PrintToString(polyline));
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        EXPECT_NEAR(measure("PA20,30;" + polyline + "PA20,30;PD80,30;").area, 600, 30);
+        EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 line of a plot is damaged and was drawn in part"});
+    }
 }
 
 TEST_F(Hpgl2Plots, penAndCursorAreHandedOverOnRequest) {

@@ -15,9 +15,6 @@ namespace DrunVexa {
 
 namespace {
 
-// A value may lead to all that the file has, as that of a signature does. Nothing that is drawn needs so many objects.
-constexpr int mostObjectsOfAnnotation = 200;
-
 // What places an appearance, and what one is generated from. The type of a field tells whether it has to follow the
 // form.
 constexpr const char* placingKeys[] = {"Subtype", "Rect", "F", "OC", "L", "FT"};
@@ -44,7 +41,12 @@ CPrintingAnnotationUnpacker::CPrintingAnnotationUnpacker(const shared_ptr<IDrunV
                                                          int64_t documentIdentity)
     : CObjectStoreUnpackerCommon(root, abort, source, documentIdentity) {}
 
-bool CPrintingAnnotationUnpacker::staysOutside(const IPDFObject&) { return m_objectsLeft-- <= 0; }
+// The dictionaries that values refer to aren't drawn, and may lead to all that the file has, as those of a signature
+// do.
+bool CPrintingAnnotationUnpacker::staysOutside(const IPDFObject& object) {
+    const bool isEntry = std::exchange(m_entryFollows, false);
+    return !isEntry && (object.getType() == ePDFDictionary || object.getType() == ePDFStream);
+}
 
 CObjectStoreList CPrintingAnnotationUnpacker::unpack(const IPDFArray& annotations) {
     CObjectStoreList stores;
@@ -74,7 +76,6 @@ shared_ptr<IPDFObjectStore> CPrintingAnnotationUnpacker::unpackAnnotation(const 
     if (stream ? !*stream : type == IAnnotation::eLink || type == IAnnotation::ePopup)
         return nullptr;
 
-    m_objectsLeft = mostObjectsOfAnnotation;
     const shared_ptr<IPDFObjectStore> store = createStore();
     const shared_ptr<IPDFDictionary> copy = createRoot(store, value);
     for (const char* key : placingKeys)
@@ -205,8 +206,10 @@ void CPrintingAnnotationUnpacker::copyEntry(IPDFDictionary& copy, const CEDLStri
                                             const shared_ptr<IPDFObject>& value,
                                             const shared_ptr<IPDFObjectStore>& store) {
     static const CIndependentCopyDescriptor everything("**;");
-    if (value)
-        copy.put(key, unpackObject(value, store, true, true, &everything));
+    if (!value)
+        return;
+    m_entryFollows = value->getType() == ePDFReference;
+    copy.put(key, unpackObject(value, store, true, true, &everything));
 }
 
 } // namespace DrunVexa

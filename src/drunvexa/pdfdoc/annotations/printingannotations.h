@@ -38,7 +38,7 @@ private:
     void copyEntry(IPDFDictionary& copy, const CEDLString& key, const shared_ptr<IPDFObject>& value,
                    const shared_ptr<IPDFObjectStore>& store);
 
-    int m_objectsLeft = 0; // This is how many more objects may be copied for the current annotation.
+    bool m_entryFollows = false; // The next object that is copied is what an entry of the annotation refers to.
 };
 
 // Does what its namesake in fieldtext.h does, for objects that are still in their source.

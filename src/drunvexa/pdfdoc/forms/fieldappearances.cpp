@@ -51,20 +51,24 @@ public:
             m_look = IWidgetAppearanceCharacteristics::create(m_factory);
     }
 
-    void paint() {
+    CFieldAppearanceParts paint() {
         const std::optional<IFieldEntries::eFieldType> ownType = m_widget->getFieldType();
         if (!ownType && !m_request.form)
             throwError(errBadArguments);
         switch (ownType ? *ownType : m_request.form->getFieldType(m_widget)) {
         case IFieldEntries::eButton:
-            return paintButton();
+            paintButton();
+            break;
         case IFieldEntries::eSignature:
             throwError(errUnsupported);
         case IFieldEntries::eText:
-            return paintVariableText(&CFieldPainter::paintText);
+            paintVariableText(&CFieldPainter::paintText);
+            break;
         case IFieldEntries::eChoice:
-            return paintVariableText(&CFieldPainter::paintChoice);
+            paintVariableText(&CFieldPainter::paintChoice);
+            break;
         }
+        return m_parts;
     }
 
 private:
@@ -165,6 +169,8 @@ private:
             run->setOriginX((canvas.box.width - ink.width) / 2 - ink.x);
             run->setOriginY((canvas.box.height - ink.height) / 2 - ink.y);
         }
+        if (type == IAnnotationAppearance::eAppearanceNormal)
+            m_parts.form = canvas.form;
         m_widget->addAppearance(IAnnotationAppearance::create(m_factory, canvas.form, type));
     }
 
@@ -191,7 +197,7 @@ private:
 
     // ----- text and choices
 
-    void paintVariableText(void (CFieldPainter::*paintContent)(IDOMGroup& text, const Rect& box) const) {
+    void paintVariableText(void (CFieldPainter::*paintContent)(IDOMGroup& text, const Rect& box)) {
         if (!m_request.form || !m_request.font)
             throwError(errUndefined);
         const auto font = parseDefaultAppearanceFont(m_request.form->getDefaultAppearance(m_widget));
@@ -206,6 +212,8 @@ private:
         canvas.content->appendChild(text);
         (this->*paintContent)(*text, canvas.box);
         canvas.form->setProperty("VexaAppearanceAsIs", PValue(true));
+        m_parts.form = canvas.form;
+        m_parts.text = text;
         m_widget->addAppearance(IAnnotationAppearance::create(m_factory, canvas.form));
     }
 
@@ -217,7 +225,7 @@ private:
         return inner.y + (inner.height - lineSpacing * m_fontSize) / 2 + m_fontSize;
     }
 
-    void paintText(IDOMGroup& text, const Rect& box) const {
+    void paintText(IDOMGroup& text, const Rect& box) {
         const uint32_t flags = m_request.form->getFieldFlags(m_widget);
         CEDLU32String value = U8StringToU32String(getFirstValue());
         if (flags & IFieldEntries::eFieldPassword)
@@ -239,12 +247,14 @@ private:
             const bool overflows = !multiline && line.width >= lineWidth;
             const double free = overflows ? 0 : (lineWidth - line.width + line.trailingSpace) * m_fontSize;
             const double shift = free * int32_t(quadding) / int32_t(IFieldEntries::eRight);
-            write(text, U32StringToU16String(line.text), {inner.x + shift, baseline});
+            const auto run = write(text, U32StringToU16String(line.text), {inner.x + shift, baseline});
+            if (!m_parts.firstLine)
+                m_parts.firstLine = run;
             baseline += lineSpacing * m_fontSize;
         }
     }
 
-    void paintChoice(IDOMGroup& text, const Rect& box) const {
+    void paintChoice(IDOMGroup& text, const Rect& box) {
         const Rect inner = insetRect(box, choiceMargin, choiceMargin);
         if (m_request.form->getFieldFlags(m_widget) & IFieldEntries::eFieldCombo)
             write(text, U8StringToU16String(getFirstValue()), {inner.x, getCentredBaseline(inner)});
@@ -298,10 +308,13 @@ private:
     shared_ptr<IDOMBrush> m_textBrush;  // of borders, too
     shared_ptr<IDOMBrush> m_background; // or null
     float m_fontSize = 0;
+    CFieldAppearanceParts m_parts;
 };
 
 } // namespace
 
-void addFieldAppearances(const CFieldAppearanceRequest& request) { CFieldPainter(request).paint(); }
+CFieldAppearanceParts addFieldAppearances(const CFieldAppearanceRequest& request) {
+    return CFieldPainter(request).paint();
+}
 
 } // namespace DrunVexa

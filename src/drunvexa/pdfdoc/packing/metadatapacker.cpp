@@ -374,7 +374,10 @@ void CMetadataPacker::packXmp(IXmp& xmp) {
     const shared_ptr<IPDFStream> stream = IPDFStream::create(m_factory, xmp.serialize(xmpPadding));
     stream->put("Type", IPDFName::create(m_factory, "Metadata"));
     stream->put("Subtype", IPDFName::create(m_factory, "XML"));
-    m_storage->setCatalogEntry("Metadata", m_storage->addObject(stream));
+    if (const auto former = dynamicCast<IPDFReference>(m_storage->getCatalog()->get("Metadata")))
+        m_storage->setObject(former->getValue(), stream);
+    else
+        m_storage->setCatalogEntry("Metadata", m_storage->addObject(stream));
 }
 
 // ----- the end

@@ -74,6 +74,7 @@ public:
     void setAssociatedFilesStore(const shared_ptr<IPDFObjectStore>& store);
 
     void endDocument();
+    void packXmp(DIZ::IXmp& xmp); // It takes the place of the packet that the document was begun with.
 
     // The storage is null before beginDocument.
     const shared_ptr<DIZ::CPDFDocumentStorage>& getStorage() const { return m_storage; }
@@ -105,7 +106,6 @@ private:
     void renameFieldsInActions(const IPDFDictionary& holder, int64_t sourceId) const;
     void packOptionalContentGroups();
     void packOptionalContent();
-    void packXmp(DIZ::IXmp& xmp);
     shared_ptr<IPDFDictionary> getNamesForWriting();
 
     // metadatapackerinfo.cpp

@@ -102,28 +102,40 @@ shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::findExistingCopy(const shared
     return found->second->getFarReference(reference);
 }
 
+// Some writers number each choice of a list, and even its texts. Returns the array with such values in place of the
+// references to them. Other references stay.
+shared_ptr<IPDFArray> CObjectStoreUnpackerCommon::embedValues(IPDFArray& array, int levels) {
+    const auto list = dynamicCast<IPDFArray>(array.clone());
+    for (uint32_t i = 0; i < list->getLength(); ++i) {
+        const ePDFObjectType type = list->getType(i);
+        if (type != ePDFReference && (type != ePDFArray || !list->get(i)->hasReferences()))
+            continue;
+        const shared_ptr<IPDFObject> element = m_source->resolve(list->get(i));
+        const auto inner = dynamicCast<IPDFArray>(element);
+        const shared_ptr<IPDFArray> values = inner && levels > 1 ? embedValues(*inner, levels - 1) : nullptr;
+        if (values && !values->hasReferences())
+            list->set(i, values);
+        else if (element && isSimple(element->getType()))
+            list->set(i, element);
+    }
+    return list;
+}
+
 // Returns null for what is no value, such as a dictionary.
 shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::readSharedValue(const CPDFReference& reference) {
     const auto [place, isNew] = m_sharedValues.try_emplace(keyOf(reference));
     if (!isNew)
         return place->second;
     const shared_ptr<IPDFObject> object = m_source->getObject(reference);
-    auto list = dynamicCast<IPDFArray>(object);
-    if (!list) {
+    const auto array = dynamicCast<IPDFArray>(object);
+    if (!array) {
         if (object && isSimple(object->getType()))
             place->second = object;
         return place->second;
     }
-    // Some writers number each choice. In the list itself, choices can be shared with it.
-    list = dynamicCast<IPDFArray>(list->clone());
-    for (uint32_t i = 0; i < list->getLength(); ++i) {
-        if (list->getType(i) != ePDFReference)
-            continue;
-        const auto element = m_source->getObject(dynamicCast<IPDFReference>(list->get(i))->getValue());
-        if (element && (isSimple(element->getType()) || (element->getType() == ePDFArray && !element->hasReferences())))
-            list->set(i, element);
-    }
-    // No list of values leads to as many other objects, and thousands of copies would fill the memory.
+    constexpr int levelsOfChoices = 2; // the list, and pairs of a value and its text
+    const shared_ptr<IPDFArray> list = embedValues(*array, levelsOfChoices);
+    // What still leads to as many objects is no list of values, and thousands of copies would fill the memory.
     constexpr uint32_t longestListOfObjects = 1000;
     if (list->getLength() <= longestListOfObjects || !list->hasReferences())
         place->second = list->deepCopy();

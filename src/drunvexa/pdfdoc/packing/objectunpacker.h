@@ -94,6 +94,7 @@ private:
     struct CItem;
     using Queue = std::deque<CItem>;
 
+    shared_ptr<IPDFArray> embedValues(IPDFArray& array, int levels);
     shared_ptr<IPDFObject> readSharedValue(const CPDFReference& reference);
     shared_ptr<IPDFDictionary> removeLostFiles(const shared_ptr<IPDFDictionary>& specification);
     shared_ptr<IPDFObject> unpackReference(const shared_ptr<IPDFReference>& reference, bool follow,

@@ -3,13 +3,13 @@
 #include "rip/colour/keptprocedures.h"
 #include "rip/distiller/writer/bitwriter.h"
 #include "rip/distiller/writer/serialise.h"
+#include "rip/functions/calculator.h"
 #include "rip/kernel/digest.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
 #include "rip/pdf/exec_state.h"
-#include "rip/shading/calculator.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 // The data of mesh shadings. Packed vertices are copied; those given as numbers are packed here.
 #include "rip/distiller/colour/patterns.h"
 #include "rip/distiller/writer/bitwriter.h"
-#include "rip/shading/shading.h"
+#include "rip/patterns/shading.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,9 +1,9 @@
 // Patterns and shadings as PDF objects.
 #pragma once
 
-#include "rip/displaylist/pattern.h"
 #include "rip/distiller/colour/spaces.h"
 #include "rip/distiller/device/content.h"
+#include "rip/graphics/pattern.h"
 
 namespace rip {
 

@@ -2,7 +2,7 @@
 #include "rip/distiller/colour/patterns.h"
 #include "rip/distiller/colour/rendering.h"
 #include "rip/kernel/numbers.h"
-#include "rip/shading/shading.h"
+#include "rip/patterns/shading.h"
 
 #include <algorithm>
 

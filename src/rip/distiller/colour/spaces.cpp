@@ -7,7 +7,7 @@
 #include "rip/distiller/colour/prepare.h"
 #include "rip/distiller/device/content.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/digest.h"
 #include "rip/kernel/vm.h"
 

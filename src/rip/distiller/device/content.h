@@ -21,7 +21,7 @@
 #include "rip/distiller/writer/objects.h"
 #include "rip/graphics/clipfollower.h"
 #include "rip/graphics/device.h"
-#include "rip/transparency/marks.h"
+#include "rip/graphics/transparency.h"
 
 #include <map>
 

@@ -1,12 +1,12 @@
 // "@dist" and the devices that capture marks like it: their operations and the control requests that they answer.
 #include "rip/distiller/device/device.h"
 
-#include "rip/displaylist/pattern.h"
 #include "rip/distiller/areas.h"
 #include "rip/distiller/job/job.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/keptpath.h"
 #include "rip/graphics/operators.h"
+#include "rip/graphics/pattern.h"
 
 namespace rip {
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "rip/distiller/device/content.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
 
 namespace rip {
 

@@ -1,10 +1,10 @@
 #include "rip/distiller/device/forms.h"
 
-#include "rip/displaylist/pattern.h"
 #include "rip/displaylist/store.h"
 #include "rip/distiller/device/device.h"
 #include "rip/distiller/device/groups.h"
 #include "rip/distiller/text/textobject.h"
+#include "rip/graphics/pattern.h"
 #include "rip/kernel/numbers.h"
 
 #include <deque>

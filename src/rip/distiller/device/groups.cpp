@@ -6,9 +6,9 @@
 #include "rip/distiller/device/device.h"
 #include "rip/distiller/device/forms.h"
 #include "rip/distiller/text/textobject.h"
+#include "rip/functions/function.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/losses.h"
-#include "rip/shading/function.h"
 #include "rip/transparency/compositor.h"
 
 #include <algorithm>

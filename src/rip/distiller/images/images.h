@@ -18,7 +18,7 @@
 
 #include "rip/distiller/areas.h"
 #include "rip/graphics/adapterrequests.h"
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
 
 namespace rip {
 

@@ -1,6 +1,6 @@
 #include "rip/distiller/images/palette.h"
 
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
 #include "rip/kernel/digest.h"
 
 #include <algorithm>

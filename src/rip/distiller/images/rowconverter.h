@@ -2,7 +2,7 @@
 #pragma once
 
 #include "rip/distiller/colour/rendering.h"
-#include "rip/images/image.h"
+#include "rip/graphics/image.h"
 
 namespace rip {
 

@@ -2,7 +2,7 @@
 #include "rip/distiller/job/job.h"
 
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/page.h"
+#include "rip/graphics/pagerecord.h"
 
 #include <cmath>
 #include <algorithm>

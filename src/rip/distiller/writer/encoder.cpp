@@ -1,7 +1,7 @@
 #include "rip/distiller/writer/encoder.h"
 
 #include "rip/distiller/state.h"
-#include "rip/images/filters/filter.h"
+#include "rip/kernel/filter.h"
 
 namespace rip {
 namespace {

@@ -1,9 +1,9 @@
 #include "rip/distiller/writer/value.h"
 
 #include "rip/distiller/writer/objects.h"
-#include "rip/graphics/pagedevice.h"
 #include "rip/kernel/digest.h"
 #include "rip/kernel/vm.h"
+#include "rip/page/pagedevice.h"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 // Facsimile data: our encoder and libtiff's read by our decoder, and the other way round.
 #include "rip/images/filters/ccitt.h"
-#include "rip/images/filters/filter.h"
 #include "rip/images/filters/testinstance.h"
 #include "rip/kernel/dict.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/vm.h"
 
 #include "platform/paths.h"

@@ -1,7 +1,7 @@
 // JPEG images written by the encoder and by libjpeg, read by the decoder.
-#include "rip/images/filters/filter.h"
 #include "rip/images/filters/testinstance.h"
 #include "rip/kernel/dict.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>

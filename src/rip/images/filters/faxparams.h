@@ -1,8 +1,8 @@
 // The parameters that CCITTFaxDecode and CCITTFaxEncode share.
 #pragma once
 
-#include "rip/images/filters/filter.h"
 #include "rip/kernel/dict.h"
+#include "rip/kernel/filter.h"
 
 namespace rip {
 

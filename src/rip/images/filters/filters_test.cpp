@@ -1,8 +1,8 @@
 // Decoders on data from zlib, and on data that somebody has damaged.
 #include "platform/inflate.h"
-#include "rip/images/filters/filter.h"
 #include "rip/images/filters/rowdecoder.h"
 #include "rip/images/filters/testinstance.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>

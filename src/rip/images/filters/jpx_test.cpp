@@ -1,9 +1,9 @@
 // JPEG 2000 files that OpenJPEG's tools write and read.
-#include "rip/images/filters/filter.h"
 #include "rip/images/filters/jpx.h"
 #include "rip/images/filters/jpxtile.h"
 #include "rip/images/filters/testinstance.h"
 #include "rip/kernel/dict.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/vm.h"
 
 #include "platform/paths.h"

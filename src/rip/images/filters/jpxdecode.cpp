@@ -1,16 +1,16 @@
 // JPXDecode: JPEG 2000 images as rows of 8- or 16-bit samples, a row of tiles or a part of one at a time. What the file
 // says of itself is left in the parameters under JPXVals.
-#include "rip/images/filters/filter.h"
 #include "rip/images/filters/jpx.h"
 #include "rip/images/filters/jpxreader.h"
 #include "rip/images/filters/jpxtile.h"
+#include "rip/kernel/filter.h"
 
 #include "rip/kernel/context.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/losses.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/objects.h"
 #include "rip/kernel/vm.h"
-#include "rip/pdf/objects.h"
 
 #include <algorithm>
 #include <optional>

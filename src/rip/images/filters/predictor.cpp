@@ -1,7 +1,7 @@
 // Predictors: rows of samples stored as differences, around the LZW and Flate filters.
 #include "platform/vectorclones.h"
-#include "rip/images/filters/filter.h"
 #include "rip/kernel/context.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/losses.h"
 #include "rip/kernel/shortage.h"
 

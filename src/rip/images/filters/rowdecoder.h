@@ -2,7 +2,7 @@
 // the image stays unread in the source.
 #pragma once
 
-#include "rip/images/filters/filter.h"
+#include "rip/kernel/filter.h"
 
 #include <string>
 

@@ -1,10 +1,10 @@
 // An engine instance without files, for the tests of the filters.
 #pragma once
 
-#include "rip/images/filters/filter.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
 #include "rip/kernel/file.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/vm.h"
 
 #include <gtest/gtest.h>

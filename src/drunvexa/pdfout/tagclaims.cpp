@@ -1,0 +1,131 @@
+#include "drunvexa/pdfout/tagclaims.h"
+
+#include "drunvexa/annotation.h"
+#include "drunvexa/page.h"
+#include "drunvexa/pdfdoc/objectstoredict.h"
+#include "drunvexa/pdfdocumentstorage.h"
+
+#include "dom/nodes/domform.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompage.h"
+
+using namespace DIZ;
+
+namespace DrunVexa {
+
+namespace {
+
+bool isMarked(const IDOMNode& node) {
+    if (node.getNodeType() != eNodeGroup)
+        return false;
+    const shared_ptr<IMarkedContentDetails> details = static_cast<const IDOMGroup&>(node).getMarkedContentDetails();
+    return dynamicCast<IMarkedContentStructureDetails>(details) || dynamicCast<IMarkedContentArtifactDetails>(details);
+}
+
+// Walks down a structure tree.
+class CStructureReader {
+public:
+    explicit CStructureReader(const CPDFDocumentStorage& storage)
+        : m_storage(storage), m_root(storage.get<IPDFDictionary>(*storage.getCatalog(), "StructTreeRoot")),
+          m_roles(m_root ? storage.get<IPDFDictionary>(*m_root, "RoleMap") : nullptr) {}
+
+    bool hasElements() const { return m_root && m_root->get("K"); }
+    // Returns the language of the first content, or null if some content has none or a figure isn't described.
+    shared_ptr<IPDFString> findLanguage() const;
+
+private:
+    struct CEntry {
+        shared_ptr<IPDFObject> object;
+        shared_ptr<IPDFString> language;
+    };
+
+    shared_ptr<IPDFString> getText(const IPDFDictionary& holder, const char* key) const {
+        const auto text = m_storage.get<IPDFString>(holder, key);
+        return text && !text->getValue().empty() ? text : nullptr;
+    }
+    bool isFigure(const IPDFDictionary& element) const;
+
+    const CPDFDocumentStorage& m_storage;
+    const shared_ptr<IPDFDictionary> m_root, m_roles;
+};
+
+bool CStructureReader::isFigure(const IPDFDictionary& element) const {
+    constexpr int longestChain = 100; // of roles that stand for each other
+    auto type = m_storage.get<IPDFName>(element, "S");
+    for (int i = 0; type && i < longestChain; ++i) {
+        if (type->getValue() == "Figure" || type->getValue() == "Formula")
+            return true;
+        type = m_roles ? m_storage.get<IPDFName>(*m_roles, type->getValue()) : nullptr;
+    }
+    return false;
+}
+
+// An element without a language has that of the one above, and the topmost have the catalog's.
+shared_ptr<IPDFString> CStructureReader::findLanguage() const {
+    shared_ptr<IPDFString> first;
+    std::set<const IPDFObject*> visited;
+    for (std::vector<CEntry> waiting{{m_root->get("K"), getText(*m_storage.getCatalog(), "Lang")}}; !waiting.empty();) {
+        const CEntry next = std::move(waiting.back()); // The one that comes next in the document is the last.
+        waiting.pop_back();
+        const shared_ptr<IPDFObject> object = m_storage.resolve(next.object);
+        const auto list = dynamicCast<IPDFArray>(object);
+        for (uint32_t i = list ? list->getLength() : 0; i-- > 0;)
+            waiting.push_back({list->get(i), next.language});
+        if (!object || list)
+            continue;
+        const shared_ptr<IPDFDictionary> element = asDictionary(object);
+        if (!element || !element->get("S")) { // marked content or an object
+            if (!next.language)
+                return nullptr;
+            first = first ? first : next.language;
+        } else if (visited.insert(element.get()).second) {
+            if (isFigure(*element) && !getText(*element, "Alt") && !getText(*element, "ActualText"))
+                return nullptr;
+            const shared_ptr<IPDFString> own = getText(*element, "Lang");
+            waiting.push_back({element->get("K"), own ? own : next.language});
+        }
+    }
+    return first;
+}
+
+} // namespace
+
+bool CTagJudge::hasUntaggedMarks(IDOMNode& content) {
+    for (std::vector<IDOMNode*> waiting{&content}; !waiting.empty();) {
+        IDOMNode& node = *waiting.back();
+        waiting.pop_back();
+        const eDOMNodeType type = node.getNodeType();
+        if (type == eNodePath || type == eNodeGlyphs)
+            return true;
+        if (type == eNodeFormInstance) {
+            const shared_ptr<IDOMForm> form = static_cast<IDOMFormInstance&>(node).getForm();
+            if (!form->getStructureElementReference() && m_taggedForms.insert(form->getUniqueID()).second)
+                waiting.push_back(form.get());
+        } else if (!isMarked(node)) {
+            for (IDOMNode* child = node.firstChild(); child; child = child->nextSibling())
+                waiting.push_back(child);
+        }
+    }
+    return false;
+}
+
+void CTagJudge::addPage(IPage& page) {
+    m_hasUntaggedMarks = m_hasUntaggedMarks || hasUntaggedMarks(*page.getContent());
+    for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations())
+        if (annotation->getType() != IAnnotation::ePopup && annotation->getStructParent() < 0)
+            m_hasUntaggedAnnotations = true;
+}
+
+CTagJudge::CVerdict CTagJudge::judge(const CPDFDocumentStorage& storage) const {
+    const CStructureReader structure(storage);
+    const auto marks = storage.get<IPDFDictionary>(*storage.getCatalog(), "MarkInfo");
+    if (m_hasUntaggedMarks || !structure.hasElements() || !marks || !marks->get("Marked"))
+        return {};
+    const auto title = storage.get<IPDFString>(*storage.getInfo(), "Title");
+    const bool mayBeAccessible =
+        !m_hasUntaggedAnnotations && !marks->get("Suspects") && title && !title->getValue().empty();
+    const shared_ptr<IPDFString> language = mayBeAccessible ? structure.findLanguage() : nullptr;
+    return {language ? eTagClaim::accessible : eTagClaim::levelA, language};
+}
+
+} // namespace DrunVexa

@@ -1,0 +1,33 @@
+#include "platform/workbudget.h"
+
+#include "platform/environment.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace platform {
+
+// A byte of a compressed picture may stand for a thousand samples, and a pixel may lie below hundreds of translucent
+// marks.
+static constexpr uint64_t room_per_byte = 10'000, room_per_pixel = 5'000;
+static constexpr uint64_t two_minutes = 120'000'000'000;
+static constexpr uint64_t most = 1ULL << 60; // The sum of a few of these doesn't overflow.
+
+static uint64_t room_for(uint64_t count, uint64_t room_for_each) {
+    return std::min(count, most / room_for_each) * room_for_each;
+}
+
+static uint64_t room_at_first() {
+    const auto units = environment("VEXA_WORK_BUDGET");
+    return units ? std::min<uint64_t>(std::strtoull(units->c_str(), nullptr, 10), most) : two_minutes;
+}
+
+work_budget::work_budget(uint64_t input_bytes, uint64_t pixels)
+    : m_left(room_at_first() + room_for(input_bytes, room_per_byte) + room_for(pixels, room_per_pixel)) {}
+
+void work_budget::add_input(uint64_t bytes) {
+    if (!is_spent())
+        m_left = std::min(m_left, most) + room_for(bytes, room_per_byte);
+}
+
+} // namespace platform

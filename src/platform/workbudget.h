@@ -1,0 +1,52 @@
+// The work that a page may take, or reading a job up to its next page. Documents can repeat what they hold: a few
+// kilobytes of forms, macros or patterns within each other stand for more marks than can ever be drawn.
+//
+// Work is counted where it is done, and never foretold from the document's structure: most of what repeats is clipped
+// away, shared or kept. No clock is asked, so that every machine and every number of threads gives the same picture.
+// A budget begins with some minutes of work and grows with the input and the page, so that no sound document spends it.
+//
+//     work_budget budget(bytes_of_the_input, pixels_of_the_page);
+//     if (!budget.spend(work_budget::per_mark + pixels * work_budget::per_pixel))
+//         ... // The page has failed.
+//
+// Whoever draws hands the budget on in the context. Some rules keep the result whole and the same everywhere:
+// - Each band has a budget of its own, made of the bytes and pixels of the whole page. Threads take bands in any order,
+//   and a sum over them would depend on their number. The first band that spends its budget ends the page.
+// - A spent budget is an error of the page, not of a mark: nobody leaves out one mark for it and goes on. An engine
+//   returns what stops the page, and its host asks `is_spent` to tell this error from others. The SDK's is
+//   errTooMuchWork.
+// - Memory isn't counted here. The machine or `ulimit -v` refuses it.
+#pragma once
+
+#include <cstdint>
+
+namespace platform {
+
+class work_budget {
+public:
+    // A unit is about a nanosecond of work. Prices are those of the cheapest work of each kind; what takes longer costs
+    // a multiple.
+    static constexpr uint64_t per_byte = 10;    // of data that are read again, decoded or copied
+    static constexpr uint64_t per_pixel = 1;    // that is written after clipping; compositing costs ten times as much
+    static constexpr uint64_t per_mark = 1'000; // a path, a picture, a run of text, or a node that holds others
+
+    explicit work_budget(uint64_t input_bytes = 0, uint64_t pixels = 0);
+
+    // Returns false when the budget doesn't suffice. From then on it is spent.
+    [[nodiscard]] bool spend(uint64_t units) {
+        if (units < m_left) {
+            m_left -= units;
+            return true;
+        }
+        m_left = 0;
+        return false;
+    }
+    bool is_spent() const { return m_left == 0; }
+    // Makes room for input that wasn't known at the beginning.
+    void add_input(uint64_t bytes);
+
+private:
+    uint64_t m_left;
+};
+
+} // namespace platform

@@ -1,0 +1,25 @@
+#include "platform/workbudget.h"
+
+#include "platform/testhost.h"
+
+#include <gtest/gtest.h>
+
+using platform::work_budget;
+
+TEST(WorkBudget, growsWithTheInputAndThePageAndStaysSpent) {
+    const platform::scoped_environment small("VEXA_WORK_BUDGET", "1000");
+    EXPECT_TRUE(work_budget().spend(999));
+    EXPECT_FALSE(work_budget().spend(1000));
+    EXPECT_TRUE(work_budget(1).spend(10'000));
+    EXPECT_TRUE(work_budget(0, 1).spend(5'000));
+    EXPECT_TRUE(work_budget(UINT64_MAX, UINT64_MAX).spend(1ULL << 60));
+
+    work_budget budget;
+    budget.add_input(1);
+    EXPECT_TRUE(budget.spend(10'000));
+    EXPECT_FALSE(budget.is_spent());
+    EXPECT_FALSE(budget.spend(UINT64_MAX));
+    budget.add_input(1);
+    EXPECT_TRUE(budget.is_spent());
+    EXPECT_FALSE(budget.spend(1));
+}

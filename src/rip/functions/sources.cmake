@@ -1,0 +1,6 @@
+rip_folder(functions
+  SOURCES
+    calculator.cpp
+    function.cpp
+  TESTS
+)

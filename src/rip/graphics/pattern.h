@@ -1,0 +1,112 @@
+// These are the records that the dictionaries of patterns, shadings and forms carry.
+#pragma once
+
+#include "rip/colour/colour.h"
+#include "rip/displaylist/list.h"
+#include "rip/functions/function.h"
+#include "rip/graphics/matrix.h"
+#include "rip/graphics/path.h"
+#include "rip/kernel/dict.h"
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace rip {
+
+// Its object type is type_form.
+struct form_record : ps_object {
+    uint32_t id;
+    rip_matrix matrix;
+    ps_dict* dictionary; // The dictionary owns the record, so it isn't counted.
+    float bbox[4];       // The box is x0, y0, x1, y1 in form space.
+};
+
+// Tells whether the form is large enough under this matrix for the numbers of device space. Otherwise what is recorded
+// there lacks the details that other places show.
+bool form_keeps_details(const form_record& form, const rip_matrix& ctm);
+
+struct tiling_data {
+    uint8_t paint_type;    // 1 is a coloured pattern, 2 an uncoloured one.
+    uint8_t tiling_type;   // This is the TilingType, 1 to 3.
+    line_state cell_state; // This was the state at makepattern, with the cell's device matrix.
+    float x_step, y_step;
+    rip_matrix matrix; // This matrix was given to makepattern.
+    // It leads from pattern space to the default user space of the device that the pattern was made on.
+    rip_matrix to_page;
+    display_list* cell; // The list is counted.
+    bool waits;         // The PaintProc used names that weren't defined yet, so there is no cell.
+    // This counted instance takes the place of one that waits or has expired, as long as the page's default matrix is
+    // `renewed_for`.
+    ps_dict* renewed;
+    rip_matrix renewed_for;
+};
+
+// It holds what each of the seven types has beyond the common part: see patterns/shading.h.
+struct shading_data;
+
+struct shading_record {
+    uint8_t type; // This is the ShadingType, 1 to 7.
+    bool anti_alias;
+    bool has_background;
+    bool background_transferred; // The background's colour went through the transfer functions of that time.
+    int32_t ncomps;              // The shading's colour space has this many components.
+    rip_matrix matrix;           // It leads from shading space to device space.
+    std::vector<std::shared_ptr<const function>> functions;
+    colour_record colour;            // The painters change this colour as they go.
+    colour_record start_colour;      // This one stays as it was set up.
+    colour_record base_colour;       // An Indexed space has a colour in its base space, too.
+    std::vector<float_scale> ranges; // Each component has a minimum and a width.
+    shading_data* data;              // The record owns the data.
+    // The colours for the one input of the functions, once the shading has been painted. See shading_forget_ramp.
+    mutable std::shared_ptr<class colour_ramp> ramp;
+};
+
+// Its object type is type_pattern.
+struct pattern_record : ps_object {
+    uint32_t id;
+    int32_t pattern_type; // 1 is a tiling pattern, 2 a shading pattern.
+    ps_dict* dictionary;  // The dictionary owns the record, so it isn't counted.
+    rip_matrix matrix;    // It leads from pattern space to the base that patterns are painted relative to.
+    rip_matrix base;      // This was that base when the pattern was made.
+    float bbox[4];        // The box is x0, y0, x1, y1. A pattern without one has 0, 0, -1, -1.
+    rip_path* box_path;   // This is the box in device space: a counted path, or null.
+    int32_t bytes;
+    tiling_data* tiling; // The record owns either this or `shading`.
+    shading_record* shading;
+};
+
+// Whoever keeps a pattern keeps its dictionary, too, because `restore` may part the two. The pattern may be null.
+inline void pattern_ref(pattern_record* pattern) {
+    if (!pattern)
+        return;
+    ps_ref(pattern);
+    if (pattern->dictionary)
+        ps_ref(pattern->dictionary);
+}
+inline void pattern_unref(rip_context* ctx, pattern_record* pattern) {
+    if (!pattern)
+        return;
+    ps_dict* dictionary = pattern->dictionary;
+    ps_unref(ctx, pattern);
+    ps_unref(ctx, dictionary);
+}
+
+// Makes the pattern of a dictionary and a matrix, which may be ps_no_value. A counted reference to the instance
+// dictionary is written to `instance`. When the answer is `again`, the pattern is complete only after the pushed frames
+// have ended, and `instance` has to stay in place until then.
+rip_status pattern_make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_value& instance);
+
+// A device that writes a page description keeps cells in a form of its own, which no other device or job can use. It
+// calls this function when it opens, when it closes and between its jobs.
+void pattern_expire_cells(rip_context* ctx);
+// True if the value is the instance of a tiling pattern whose cell has expired or waits to be recorded.
+bool pattern_has_expired(const rip_context* ctx, ps_value instance);
+// Replaces the expired instance on top of the operand stack by one that is made anew, in the same place on the page,
+// and then executes `next`. Returns `again`, unless it fails.
+rip_status pattern_renew(rip_context* ctx, ps_value next);
+
+bool pattern_record_release(rip_context* ctx, ps_object* object);
+bool form_record_release(rip_context* ctx, ps_object* object);
+
+} // namespace rip

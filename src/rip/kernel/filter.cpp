@@ -1,0 +1,392 @@
+// What all filters share, the registry, and the operator that makes them.
+#include "rip/kernel/filter.h"
+
+#include "rip/kernel/context.h"
+#include "rip/kernel/shortage.h"
+#include "rip/kernel/sources.h"
+#include "rip/kernel/vm.h"
+#include "rip/tables.h"
+
+#include <algorithm>
+#include <new>
+
+namespace rip {
+
+// ----- decoders
+
+file_step decode_filter::decode(rip_context* ctx, std::span<uint8_t>, size_t&) { return fail(ctx, "No data"); }
+
+file_step decode_filter::input(rip_context* ctx, int64_t n) {
+    // Some sources return `ready` once for what they brought while we were waiting.
+    for (int idle = 0; source()->avail < n;) {
+        int64_t before = source()->avail;
+        if (file_step got = ps_file_fill(ctx, source_file()); got != file_step::ready)
+            return got;
+        if (source()->avail <= before && ++idle > 1)
+            return file_step::end;
+    }
+    return file_step::ready;
+}
+
+file_step decode_filter::fill(rip_context* ctx) {
+    if (failed_before) {
+        error = true;
+        return file_step::failed;
+    }
+    std::span<uint8_t> room = make_room();
+    const int64_t before = avail;
+    size_t total = 0;
+    if (held >= 0 && !room.empty()) {
+        room[0] = static_cast<uint8_t>(held);
+        held = -1;
+        total = 1;
+    }
+    file_step step = at_end ? file_step::end : file_step::ready;
+    while (step == file_step::ready && total < room.size()) {
+        size_t made = 0;
+        step = decode(ctx, room.subspan(total), made);
+        total += made;
+        if (step == file_step::ready && (made == 0 || source()->avail <= 0 || one_step_at_a_time) &&
+            total > (holds_last_byte ? 1 : 0))
+            break; // readers get what there is before the source is asked for more
+        if (step == file_step::ready && made == 0 && source()->avail > 0)
+            break; // it needs more room
+    }
+    at_end = step == file_step::end;
+    if (step == file_step::failed) {
+        failed_before = true;
+        error = total == 0; // what is good is read first
+    } else if (holds_last_byte && !at_end && total > 0) {
+        held = room[--total];
+    }
+    avail = before + static_cast<int64_t>(total);
+    if (step == file_step::wait)
+        return step;
+    if (total > 0 || (step == file_step::ready && avail > 0))
+        return file_step::ready;
+    return step;
+}
+
+file_step decode_filter::close(rip_context*, bool) {
+    avail = 0;
+    at_end = true;
+    return file_step::ready;
+}
+
+// ----- encoders
+
+file_step encode_filter::drain(rip_context* ctx) {
+    if (written < out.size()) {
+        const uint8_t* from = out.data() + written;
+        int64_t left = static_cast<int64_t>(out.size() - written);
+        rip_status status = ps_file_write_partial(ctx, ps_as_file(underlying), from, left);
+        written = out.size() - static_cast<size_t>(left);
+        if (status == rip_status::process_wait)
+            return file_step::wait;
+        if (status != rip_status::ok) {
+            error = true;
+            return file_step::failed;
+        }
+    }
+    out.clear();
+    written = 0;
+    return file_step::ready;
+}
+
+file_step encode_filter::flush(rip_context* ctx) {
+    if (error)
+        return file_step::failed;
+    if (file_step step = drain(ctx); step != file_step::ready)
+        return step;
+    if (ptr != base) {
+        if (!encode(ctx, {base, static_cast<size_t>(ptr - base)}, out)) {
+            error = true;
+            return file_step::failed;
+        }
+        base_pos += ptr - base;
+        ptr = base;
+    }
+    return drain(ctx);
+}
+
+file_step encode_filter::close(rip_context* ctx, bool abandon) {
+    // Nobody waits for a procedure any more.
+    if (abandon && ps_file_ends_in_procedure(ps_as_file(underlying)))
+        return file_step::ready;
+    file_step step = flush(ctx);
+    if (step == file_step::ready && !finished) {
+        finished = true;
+        if (!finish(ctx, out)) {
+            error = true;
+            return file_step::failed;
+        }
+        step = drain(ctx);
+    }
+    return abandon && step == file_step::wait ? file_step::ready : step;
+}
+
+// ----- making filters
+
+namespace {
+
+bool asks_to_close(ps_value params, ps_value key) { return ps_dict_get(params, key).is_true(); }
+
+// Each filter asks the one below it for data, so a longer chain could take more stack than there is.
+bool is_chain_full(ps_value file) {
+    constexpr int most_filters = 250;
+    int filters = 0;
+    for (; ps_is_file(file) && filters < most_filters; ++filters)
+        file = ps_as_file(file)->body->underlying;
+    return filters == most_filters;
+}
+
+// The filter is made in the VM of what it refers to.
+ps_value finish_new(rip_context* ctx, std::unique_ptr<file_body> body, uint32_t mode, ps_value under) {
+    if (is_chain_full(under))
+        return rip_status::limitcheck;
+    uint32_t vm_mode = ctx->vm_mode;
+    ctx->vm_mode = under.object()->attributes & attr_global;
+    body->underlying = under;
+    ps_value file = ps_file_new(ctx, std::move(body), mode);
+    ctx->vm_mode = vm_mode;
+    return file;
+}
+
+// A file, or a string or procedure as a file. The result is the caller's reference or, of a wrapper, a new one that
+// holds it.
+ps_value as_file(rip_context* ctx, ps_value value, bool writing, bool* is_procedure) {
+    uint32_t needed = writing ? attr_write : attr_read;
+    if (!value.is_object())
+        return rip_status::typecheck;
+    if (ps_is_file(value) || ps_is_string(value)) {
+        if (!(value.object()->attributes & needed))
+            return rip_status::invalidaccess;
+        if (ps_is_file(value))
+            return value;
+        return writing ? string_target_new(ctx, value) : file_from_data_source(ctx, value, false);
+    }
+    if (!ps_is_array(value))
+        return rip_status::typecheck;
+    if (!value.object()->executable())
+        return rip_status::invalidaccess;
+    *is_procedure = true;
+    return writing ? proc_target_new(ctx, value) : proc_source_new(ctx, value);
+}
+
+// Releases a wrapper whose filter could not be made, and leaves what it wraps to its owner.
+void drop_wrapper(rip_context* ctx, ps_value file, ps_value wrapped) {
+    if (file == wrapped)
+        return;
+    ps_as_file(file)->body->underlying = rip_status::ok;
+    ps_as_file(file)->body->closed = true;
+    ps_unref(ctx, file);
+}
+
+} // namespace
+
+ps_value filter_decode_new(rip_context* ctx, std::unique_ptr<decode_filter> filter, ps_value name, int64_t buffer_size,
+                           ps_value source, ps_value params) {
+    bool is_procedure = false;
+    ps_value under = as_file(ctx, source, false, &is_procedure);
+    if (!ps_is_file(under))
+        return under;
+    filter->name = name;
+    filter->close_underlying = is_procedure || asks_to_close(params, "CloseSource"_n);
+    filter->base_pos = ps_file_tell(ps_as_file(under));
+    ps_value file = rip_status::VMerror;
+    try {
+        if (buffer_size > 0)
+            filter->make_buffer(buffer_size);
+        file = finish_new(ctx, std::move(filter), mode_read, under);
+    } catch (const std::bad_alloc&) {
+        mem_note_shortage(ctx);
+    }
+    if (!ps_is_file(file))
+        drop_wrapper(ctx, under, source);
+    return file;
+}
+
+ps_value filter_encode_new(rip_context* ctx, std::unique_ptr<encode_filter> filter, ps_value name, int64_t buffer_size,
+                           ps_value target, ps_value params) {
+    bool is_procedure = false;
+    ps_value under = as_file(ctx, target, true, &is_procedure);
+    if (!ps_is_file(under))
+        return under;
+    filter->name = name;
+    filter->close_underlying = is_procedure || asks_to_close(params, "CloseTarget"_n);
+    ps_value file = rip_status::VMerror;
+    try {
+        filter->make_buffer(buffer_size);
+        file = finish_new(ctx, std::move(filter), mode_write, under);
+    } catch (const std::bad_alloc&) {
+        mem_note_shortage(ctx);
+    }
+    if (!ps_is_file(file))
+        drop_wrapper(ctx, under, target);
+    return file;
+}
+
+void filter_drop_new(rip_context* ctx, ps_value filter, ps_value source) {
+    file_body* f = ps_as_file(filter)->body;
+    f->closed = true;
+    if (f->underlying != source)
+        drop_wrapper(ctx, f->underlying, source);
+    f->underlying = rip_status::ok;
+    ps_unref(ctx, filter);
+}
+
+ps_value filter_create_by_name(rip_context* ctx, ps_value source_or_target, ps_value name, ps_value params) {
+    if (!ps_is_dict(params))
+        params = rip_status::ok;
+    for (const filter_row& row : filter_registry)
+        if (row.name == name.literal()) {
+            try {
+                return row.create(ctx, source_or_target, params);
+            } catch (const std::bad_alloc&) {
+                mem_note_refusal(ctx);
+                return rip_status::VMerror;
+            }
+        }
+    return rip_status::rangecheck;
+}
+
+rip_status filter_param(rip_context* ctx, ps_value params, ps_value key, int32_t& value, int32_t least, int32_t most) {
+    ps_value given = ps_dict_get(params, key);
+    if (given == ps_no_value || given.is_null())
+        return rip_status::ok;
+    if (given.is_int() && given.integer() >= least && given.integer() <= most) {
+        value = static_cast<int32_t>(given.integer());
+        return rip_status::ok;
+    }
+    ps_set_errorinfo(ctx, key, given);
+    return given.is_int() ? rip_status::rangecheck : rip_status::typecheck;
+}
+
+rip_status filter_param(rip_context* ctx, ps_value params, ps_value key, bool& value) {
+    ps_value given = ps_dict_get(params, key);
+    if (given == ps_no_value || given.is_null())
+        return rip_status::ok;
+    if (!given.is_bool()) {
+        ps_set_errorinfo(ctx, key, given);
+        return rip_status::typecheck;
+    }
+    value = given.is_true();
+    return rip_status::ok;
+}
+
+// ----- the operator
+
+namespace {
+
+rip_status temporary_params(rip_context* ctx, ps_dict*& dict,
+                            std::initializer_list<std::pair<ps_value, ps_value>> rows) {
+    dict = ps_dict_new(ctx, static_cast<uint32_t>(rows.size()), 0);
+    if (!dict)
+        return rip_status::VMerror;
+    for (const auto& [key, value] : rows) {
+        ps_ref(value);
+        if (rip_status status = ps_dict_put_raw(ctx, dict, key, value); failed(status)) {
+            ps_unref(ctx, value);
+            return status;
+        }
+    }
+    return rip_status::ok;
+}
+
+// source [params] name filter -> file. SubFileDecode also takes a count and a string, RunLengthEncode a record size, as
+// operands before the name.
+rip_status op_filter(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 2))
+        return rip_status::stackunderflow;
+    ps_value name = ps_to_name(ctx, *ctx->op);
+    if (!name.is_name())
+        return name.is_error() ? name.status() : rip_status::typecheck;
+    int source_at = 1; // below the top
+    ps_value params = rip_status::ok;
+    ps_dict* temporary = nullptr;
+    ps_value below = ctx->op[-1];
+    rip_status status = rip_status::ok;
+    if (ps_is_dict(below)) {
+        params = below;
+        source_at = 2;
+    } else if (name == "SubFileDecode"_n) {
+        if (!ps_has_operands(ctx, 3))
+            return rip_status::stackunderflow;
+        if (!ps_is_string(below) || !ctx->op[-2].is_int())
+            return rip_status::typecheck;
+        status = temporary_params(ctx, temporary, {{"EODString"_n, below}, {"EODCount"_n, ctx->op[-2]}});
+        source_at = 3;
+    } else if (below.is_int()) {
+        if (name != "RunLengthEncode"_n)
+            return rip_status::typecheck;
+        if (!ps_has_operands(ctx, 3))
+            return rip_status::stackunderflow;
+        source_at = 2;
+        if (ps_is_dict(ctx->op[-2])) {
+            params = ctx->op[-2];
+            status = ps_dict_put(ctx, params.as<ps_dict>(), "RecordSize"_n, below);
+            source_at = 3;
+        } else {
+            status = temporary_params(ctx, temporary, {{"RecordSize"_n, below}});
+        }
+    }
+    if (temporary)
+        params = temporary;
+    ps_value result = status;
+    if (!failed(status)) {
+        if (!ps_has_operands(ctx, source_at + 1))
+            result = rip_status::stackunderflow;
+        else
+            result = filter_create_by_name(ctx, ctx->op[-source_at], name, params);
+    }
+    if (temporary)
+        ps_unref(ctx, temporary);
+    if (result.is_error())
+        return result.status();
+    ps_pop(ctx, source_at);
+    if (result == rip_status::again) { // a frame makes the file and has taken over the source
+        --ctx->op;
+        return rip_status::again;
+    }
+    *ctx->op = result;
+    return rip_status::ok;
+}
+
+constexpr filter_row rows[] = {
+    {"ASCIIHexDecode"_n, ascii_hex_decode_create},
+    {"ASCIIHexEncode"_n, ascii_hex_encode_create},
+    {"ASCII85Decode"_n, ascii85_decode_create},
+    {"ASCII85Encode"_n, ascii85_encode_create},
+    {"RunLengthDecode"_n, run_length_decode_create},
+    {"RunLengthEncode"_n, run_length_encode_create},
+    {"LZWDecode"_n, lzw_decode_create},
+    {"LZWEncode"_n, lzw_encode_create},
+    {"FlateDecode"_n, flate_decode_create},
+    {"FlateEncode"_n, flate_encode_create},
+    {"SubFileDecode"_n, subfile_decode_create},
+    {"NullEncode"_n, null_encode_create},
+    {"PFBDecode"_n, pfb_decode_create},
+    {"ReusableStreamDecode"_n, reusable_stream_create},
+    {"CCITTFaxDecode"_n, ccitt_decode_create},
+    {"CCITTFaxEncode"_n, ccitt_encode_create},
+    {"DCTDecode"_n, dct_decode_create},
+    {"DCTEncode"_n, dct_encode_create},
+    {"JBIG2Decode"_n, jbig2_filter_create},
+    {"JPXDecode"_n, jpx_filter_create},
+    {"TIFFDecode"_n, tiff_decode_create},
+    {"AHx"_n, ascii_hex_decode_create},
+    {"A85"_n, ascii85_decode_create},
+    {"LZW"_n, lzw_decode_create},
+    {"Fl"_n, flate_decode_create},
+    {"RL"_n, run_length_decode_create},
+    {"CCF"_n, ccitt_decode_create},
+    {"DCT"_n, dct_decode_create},
+};
+
+} // namespace
+
+const std::span<const filter_row> filter_registry = rows;
+
+const operator_row filter_operators[] = {{"filter", op_filter}, {"eexec", psop_eexec}, {}};
+
+} // namespace rip

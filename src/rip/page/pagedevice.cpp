@@ -1,0 +1,798 @@
+// setpagedevice, showpage and their kin. Both run procedures of the page-device dictionary between their steps, so each
+// is a frame that goes on where it was.
+#include "rip/page/pagedevice.h"
+
+#include "rip/colour/halftone.h"
+#include "rip/fonts/font.h"
+#include "rip/graphics/gstate.h"
+#include "rip/graphics/operators.h"
+#include "rip/kernel/numbers.h"
+#include "rip/kernel/vm.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <utility>
+
+namespace rip {
+namespace {
+
+constexpr ps_value go_on = rip_status::handled; // between the steps of a frame: the next one, please
+
+// A procedure of the page-device dictionary, or ps_no_value.
+ps_value page_procedure(const ps_dict* dict, ps_value name) {
+    const ps_value v = dict ? ps_dict_get(dict, name) : ps_no_value;
+    return ps_is_procedure(v) ? v : ps_no_value;
+}
+
+rip_status pop_bool(rip_context* ctx, bool& value) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ctx->op->is_bool())
+        return rip_status::typecheck;
+    value = ctx->op->is_true();
+    ps_pop(ctx);
+    return rip_status::ok;
+}
+
+int32_t copies_of(rip_context* ctx, const ps_dict* dict) {
+    float copies = 1;
+    if (!ps_get_float(ps_dict_get(dict, "NumCopies"_n), &copies) && !ps_get_float(ps_load(ctx, "#copies"_n), &copies))
+        copies = 1;
+    return static_cast<int32_t>(std::clamp(copies, 0.0F, 1e6F));
+}
+
+// Sends the finished page to the output.
+rip_status output_page(rip_context* ctx, page_params* page, bool is_copy) {
+    page->pd_flags = is_copy ? page->pd_flags | PD_COPYPAGE_OUTPUT : page->pd_flags & ~PD_COPYPAGE_OUTPUT;
+    page->copies = copies_of(ctx, ctx->gs->page_dict);
+    ++ctx->graphics->pages_output;
+    if (page->copies <= 0)
+        return rip_status::ok;
+    rip_set_job_state(ctx, job_state::page_output);
+    return dev_control(ctx, control::page_output, nullptr, page->copies);
+}
+
+rip_status output_done(rip_context* ctx, page_params* page, bool turns) {
+    const rip_status status = dev_control(ctx, control::output_over);
+    rip_set_job_state(ctx, job_state::running);
+    if (turns && page->pd_flags & PD_DUPLEX)
+        page->pd_flags ^= PD_FIRST_SIDE;
+    return status;
+}
+
+// What the host wants to be executed before a page is output.
+ps_value host_page_step(rip_context* ctx) {
+    const auto step = ctx->config->page_output_step;
+    const ps_value object = step ? step(ctx) : ps_value(rip_status::ok);
+    return object ? object : go_on;
+}
+
+ps_value passed(rip_status status) { return failed(status) || status == rip_status::again ? ps_value(status) : go_on; }
+
+// What BeginPage draws is on every page. The distiller must not take it for a page that the job has begun.
+rip_status page_begun(rip_context* ctx) {
+    if (!ctx->distiller)
+        return rip_status::ok;
+    ps_value request = ps_name_intern(ctx, "dist_page_begun");
+    const rip_status status =
+        request.is_error() ? request.status() : dev_control(ctx, control::operator_override, &request);
+    return failed(status) ? status : rip_status::ok;
+}
+
+// ----- setpagedevice, and saved states whose page device comes back
+
+// The null device, which `nulldevice` puts in front, swallows finished pages and the marks of new ones.
+rip_status leave_null_device(rip_context* ctx) {
+    while (ctx->gs->device_flags & dev_null && ctx->gs->device_chain->next)
+        RETURN_IF_FAILED(dev_pop(ctx));
+    return rip_status::ok;
+}
+
+rip_status op_nulldevice(rip_context* ctx, ps_object* self);
+
+struct device_frame {
+    enum stage : int32_t {
+        end_page,
+        end_page_answer,
+        host_step,
+        output,
+        output_over,
+        marks_end,
+        deactivate,
+        install,
+        reinstate_start,
+        request,
+        settle,
+        start_halftones,
+        default_state,
+        install_procedure,
+        installed,
+        announce,
+        announce_end,
+        screens,
+        graphics,
+        begin_page,
+        report_policies,
+        finished,
+    };
+
+    pd_install* function;
+    ps_object* argument; // counted
+    ps_dict* old_dict;   // counted; null once nothing needs to be put back
+    dev_node* old_chain; // counted
+    ps_dict* report;     // counted; policies that were applied
+    float old_resolution[2];
+    stage at;
+    bool reinstate, force_output;
+    bool left_null_device; // It comes back when the request fails.
+
+    ps_value run(cont_frame& frame) {
+        for (;;) {
+            const ps_value answer = step(frame.ctx);
+            if (!(answer == go_on))
+                return answer;
+        }
+    }
+
+    ps_value step(rip_context* ctx);
+    rip_status open_request(rip_context* ctx);
+    rip_status apply(rip_context* ctx, page_params* page, const page_params* old);
+    rip_status offer_device_keys(rip_context* ctx, const page_params* page, bool resolution_refused);
+    rip_status settle_state(rip_context* ctx);
+    void release(rip_context* ctx);
+    void put_back(rip_context* ctx);
+
+    bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        rip_context* ctx = frame.ctx;
+        if (reason == cleanup_reason::restore)
+            return !argument || vm_object_survives_restore(ctx, argument);
+        if (reason == cleanup_reason::popped && at != finished && at > install)
+            put_back(ctx);
+        if (reason == cleanup_reason::popped && at != finished && left_null_device)
+            static_cast<void>(op_nulldevice(ctx, nullptr));
+        release(ctx);
+        return true;
+    }
+};
+
+void device_frame::release(rip_context* ctx) {
+    ps_unref(ctx, std::exchange(argument, nullptr));
+    ps_unref(ctx, std::exchange(old_dict, nullptr));
+    ps_unref(ctx, std::exchange(report, nullptr));
+    static_cast<void>(dev_release(ctx, std::exchange(old_chain, nullptr)));
+}
+
+// An error on the way: the former device is in force again.
+void device_frame::put_back(rip_context* ctx) {
+    if (reinstate || !old_chain)
+        return;
+    gstate* gs = ctx->gs;
+    dev_node* failed_chain = std::exchange(gs->device_chain, std::exchange(old_chain, nullptr));
+    gs->device_flags = gs->device_chain->flags;
+    ps_dict* failed_dict = std::exchange(gs->page_dict, std::exchange(old_dict, nullptr));
+    gs->page_device = gs->page_dict ? page_params_of(gs->page_dict) : nullptr;
+    static_cast<void>(dev_release(ctx, failed_chain));
+    ps_unref(ctx, failed_dict);
+    if (gs->page_device)
+        gs_set_ctm_of(ctx, gs, gs->page_device->default_matrix);
+    static_cast<void>(pd_initclip(ctx));
+}
+
+ps_value device_frame::step(rip_context* ctx) {
+    gstate* gs = ctx->gs;
+    page_params* page = gs->page_device;
+    switch (at) {
+    case end_page: {
+        at = marks_end;
+        if (!gs->page_dict)
+            return go_on;
+        if (!reinstate && gs->device_flags & dev_null) {
+            left_null_device = true;
+            RETURN_IF_FAILED(leave_null_device(ctx));
+        }
+        const ps_value procedure = page_procedure(gs->page_dict, "EndPage"_n);
+        if (procedure == ps_no_value)
+            return go_on;
+        RETURN_IF_FAILED(ps_ostack_reserve(ctx, 2));
+        *++ctx->op = ps_value::of_int(page->page_count);
+        *++ctx->op = ps_value::of_int(2); // the device goes
+        at = end_page_answer;
+        return procedure;
+    }
+    case end_page_answer: {
+        bool wanted;
+        RETURN_IF_FAILED(pop_bool(ctx, wanted));
+        const bool half_sheet = (page->pd_flags & PD_DUPLEX && !(page->pd_flags & PD_FIRST_SIDE)) ||
+                                (page->pd_flags & PD_SIGNATURE && page->signature_cell != 0);
+        at = wanted || force_output || half_sheet ? host_step : marks_end;
+        return go_on;
+    }
+    case host_step:
+        at = output;
+        return host_page_step(ctx);
+    case output:
+        at = marks_end;
+        if (!(gs->device_flags & dev_has_page) || !(page->pd_flags & PD_OUTPUT_PAGE))
+            return go_on;
+        page->signature_cell = 0; // A sheet that can't be written must not hold up every later device.
+        at = output_over;
+        return passed(output_page(ctx, page, true));
+    case output_over:
+        at = marks_end;
+        return passed(output_done(ctx, page, true));
+    case marks_end:
+        at = deactivate;
+        rip_set_job_state(ctx, job_state::running);
+        return gs->page_dict ? passed(dev_control(ctx, control::marks_end)) : go_on;
+    case deactivate:
+        at = install;
+        return gs->page_dict ? passed(dev_control(ctx, control::deactivate)) : go_on;
+
+    case install: {
+        at = reinstate ? reinstate_start : request;
+        if (page)
+            std::copy_n(page->resolution, 2, old_resolution);
+        old_dict = gs->page_dict;
+        if (old_dict)
+            ps_ref(old_dict);
+        old_chain = gs->device_chain;
+        ++old_chain->refs;
+        return passed(function(ctx, argument));
+    }
+    case reinstate_start: {
+        at = finished;
+        if (!page || gs->device_flags & dev_null)
+            return go_on;
+        RETURN_IF_FAILED(dev_control(ctx, control::device_keys));
+        page->page_count = 0;
+        if (!std::equal(old_resolution, old_resolution + 2, page->resolution))
+            RETURN_IF_FAILED(halftone_refresh_device(ctx, reason_setup, gs->device_chain));
+        at = begin_page;
+        return passed(dev_control(ctx, control::page_start, nullptr, 1));
+    }
+
+    case request:
+        at = settle;
+        return passed(open_request(ctx));
+    case settle:
+        at = start_halftones;
+        return passed(settle_state(ctx));
+    case start_halftones:
+        at = default_state;
+        // Another device of the same resolution doesn't know yet how fine the screens are.
+        return std::equal(old_resolution, old_resolution + 2, page->resolution) && page->halftone_state[0] != 0
+                   ? go_on
+                   : passed(halftone_refresh_device(ctx, reason_setup, gs->device_chain));
+    case default_state: {
+        at = install_procedure;
+        const ps_value server = ps_dict_get(static_cast<ps_dict*>(ctx->systemdict), "serverdict"_n);
+        const ps_value procedure =
+            ps_is_dict(server) ? page_procedure(server.as<ps_dict>(), "defaultgraphicsstate"_n) : ps_no_value;
+        return procedure == ps_no_value ? go_on : procedure;
+    }
+    case install_procedure: {
+        at = installed;
+        const ps_value procedure = page_procedure(gs->page_dict, "Install"_n);
+        return procedure == ps_no_value ? go_on : procedure;
+    }
+    case installed: {
+        at = announce;
+        page->default_matrix = gs->user_ctm;
+        // The state that grestoreall comes back to is this one.
+        if (gs->saved && gs->saved->kind == saved_kind::bottom) {
+            gstate* bottom = std::exchange(gs->saved, nullptr);
+            if (rip_status status = gs_push(ctx); failed(status)) {
+                gs->saved = bottom;
+                return status;
+            }
+            gs->saved->kind = saved_kind::bottom;
+            gs_free_saved(ctx, bottom);
+        }
+        return passed(colour_chain_setup(ctx));
+    }
+    case announce:
+        at = announce_end;
+        return passed(dev_control(ctx, control::page_start, nullptr, 1));
+    case announce_end:
+        at = screens;
+        return passed(dev_control(ctx, control::marks_end, nullptr, 1));
+    case screens:
+        // Only now is it known whether the new device is screened.
+        at = graphics;
+        return halftone_lacks_tiles(ctx) ? passed(halftone_refresh_device(ctx, reason_setup, gs->device_chain)) : go_on;
+    case graphics: {
+        at = begin_page;
+        // A job may have an initgraphics of its own, as those that put several pages on a sheet do.
+        return ps_dict_get(ctx->systemdict, "initgraphics"_n);
+    }
+    case begin_page: {
+        at = report_policies;
+        const ps_value procedure = page_procedure(gs->page_dict, "BeginPage"_n);
+        if (procedure == ps_no_value)
+            return go_on;
+        RETURN_IF_FAILED(ps_push(ctx, ps_value::of_int(page->page_count)));
+        return procedure;
+    }
+    case report_policies: {
+        at = finished;
+        RETURN_IF_FAILED(page_begun(ctx));
+        const ps_value policies = report ? ps_dict_get(gs->page_dict, "Policies"_n) : ps_no_value;
+        const ps_value procedure =
+            ps_is_dict(policies) ? page_procedure(policies.as<ps_dict>(), "PolicyReport"_n) : ps_no_value;
+        if (procedure == ps_no_value || report->count == 0)
+            return go_on;
+        RETURN_IF_FAILED(ps_push(ctx, std::exchange(report, nullptr)));
+        return procedure;
+    }
+    case finished:
+        return rip_status::ok;
+    }
+    return rip_status::ok;
+}
+
+// The merged dictionary becomes a page: medium, boxes, matrices, and the keys that only the device knows.
+rip_status device_frame::open_request(rip_context* ctx) {
+    ps_dict* dict = ctx->gs->page_dict;
+    page_params* page = page_params_of(dict);
+    const ps_value policies = ps_dict_get(dict, "Policies"_n);
+    if (!ps_is_dict(policies))
+        return rip_status::typecheck;
+    if (!(page_procedure(policies.as<ps_dict>(), "PolicyReport"_n) == ps_no_value)) {
+        report = ps_dict_new(ctx, 16, ctx->vm_mode);
+        if (!report)
+            return rip_status::VMerror;
+    }
+    page->size_policy = pd_policy(dict, "PageSize"_n);
+    RETURN_IF_FAILED(pd_parse_request(ctx, dict, page));
+    if (page->size_policy == 7)
+        page->size_policy = 0;
+    if (page->pd_flags & PD_DEFERRED_MEDIA && page->size_policy >= 3) {
+        page->size_policy = 0;
+        page->media_position = INT32_MIN;
+    }
+    if (page->large_pages_follow_policy_3 && std::max(page->requested_size[0], page->requested_size[1]) > 14400)
+        page->size_policy = 3;
+    const page_params* old = old_dict ? page_params_of(old_dict) : nullptr;
+    RETURN_IF_FAILED(pd_select_medium(ctx, dict, page, old, report));
+    RETURN_IF_FAILED(pd_select_output(ctx, dict, report));
+    return apply(ctx, page, old);
+}
+
+// Keys that this code interprets; all others are the output device's.
+bool is_device_key(ps_value key, const page_params* page) {
+    static constexpr ps_value own[] = {"Policies"_n,
+                                       "Install"_n,
+                                       "BeginPage"_n,
+                                       "EndPage"_n,
+                                       "OutputType"_n,
+                                       "OutputAttributes"_n,
+                                       "OutputDevice"_n,
+                                       "PageDeviceName"_n,
+                                       "NumCopies"_n,
+                                       "ImagingBBox"_n,
+                                       "Margins"_n,
+                                       "PageOffset"_n,
+                                       "InputAttributes"_n,
+                                       "MediaType"_n,
+                                       "MediaWeight"_n,
+                                       "MediaColor"_n,
+                                       "PageSize"_n,
+                                       "Orientation"_n,
+                                       "OutputPage"_n,
+                                       "MirrorPrint"_n,
+                                       "NegativePrint"_n,
+                                       "ManualFeed"_n,
+                                       "Separations"_n,
+                                       "ProcessColorModel"_n,
+                                       "SeparationColorNames"_n,
+                                       "SeparationOrder"_n,
+                                       "FirstSide"_n,
+                                       "ImageShift"_n,
+                                       "Signature"_n,
+                                       "SignatureDetails"_n,
+                                       "MediaPosition"_n,
+                                       "LeadingEdge"_n,
+                                       "InsertSheet"_n,
+                                       "MediaClass"_n,
+                                       "RollFedMedia"_n,
+                                       "MaxSeparations"_n,
+                                       "UseCIEColor"_n,
+                                       "DeferredMediaSelection"_n};
+    if (page->pd_flags & PD_DUPLEX_CAPABLE && (key == "Duplex"_n || key == "Tumble"_n))
+        return false;
+    return std::find(std::begin(own), std::end(own), key) == std::end(own);
+}
+
+// The device removes the keys that it accepts. Their policies decide on the others.
+rip_status device_frame::offer_device_keys(rip_context* ctx, const page_params* page, bool resolution_refused) {
+    ps_dict* dict = ctx->gs->page_dict;
+    ps_dict* keys = ps_dict_new(ctx, 8, ctx->vm_mode);
+    if (!keys)
+        return rip_status::VMerror;
+    ps_holder held(ctx, keys);
+    for (const dict_entry& entry : *dict)
+        if (entry.used() && is_device_key(entry.key, page) && (resolution_refused || entry.key != "HWResolution"_n))
+            RETURN_IF_FAILED(ps_dict_put(ctx, keys, entry.key, ps_ref(entry.value)));
+    RETURN_IF_FAILED(dev_control(ctx, control::device_keys, keys));
+    for (const dict_entry& entry : *keys) {
+        if (!entry.used())
+            continue;
+        if (!pd_may_ignore(ctx, dict, entry.key, entry.value))
+            return page_key_error(ctx, entry.key, entry.value);
+        ps_dict_remove(ctx, dict, entry.key);
+        if (report)
+            RETURN_IF_FAILED(ps_dict_put(ctx, report, entry.key, ps_value::of_int(1)));
+    }
+    return rip_status::ok;
+}
+
+rip_status device_frame::apply(rip_context* ctx, page_params* page, const page_params* old) {
+    ps_dict* dict = ctx->gs->page_dict;
+    RETURN_IF_FAILED(pd_parse_output_keys(ctx, dict, page));
+
+    const std::array before = {page->resolution[0], page->resolution[1]}; // A new device has none yet.
+    const media_source* medium = &page->manual_source;
+    if (!(page->pd_flags & PD_MANUAL_FEED))
+        for (const media_source& source : page->sources)
+            if (source.position == page->media_position)
+                medium = &source;
+    if (page->leading_edge == 255 && medium->leading_edge >= 0)
+        page->leading_edge = static_cast<uint8_t>(medium->leading_edge);
+    if (medium->source_resolution[0] > 0 &&
+        (page->resolution[0] == 0 || !old || old->media_position != page->media_position))
+        std::copy_n(medium->source_resolution, 2, page->resolution);
+    const ps_value asked = ps_dict_get(dict, "HWResolution"_n);
+    bool resolution_refused = false;
+    if (float resolution[2]; !(asked == ps_no_value)) {
+        if (!ps_get_float_array(asked, resolution, 2) || !(resolution[0] > 0 && resolution[1] > 0))
+            return page_key_error(ctx, "HWResolution"_n, asked);
+        if (!page->fixed_resolution && (page->pd_flags & PD_MEDIA_AT_LEAST || medium->source_resolution[0] == 0))
+            std::copy_n(resolution, 2, page->resolution);
+        resolution_refused = !std::ranges::equal(resolution, page->resolution);
+    }
+    if (!(page->resolution[0] > 0 && page->resolution[1] > 0))
+        return rip_status::configurationerror;
+    if (before[0] > 0 && !std::ranges::equal(before, page->resolution))
+        page->halftone_state[0] = page->halftone_state[1] = 0;
+    for (int i = 0; i < 2; ++i)
+        page->page_size[i] = std::round(page->page_size[i] / 72 * page->resolution[i]) * 72 / page->resolution[i];
+    RETURN_IF_FAILED(pd_default_matrix(ctx, page));
+    RETURN_IF_FAILED(pd_device_box(ctx, page));
+    RETURN_IF_FAILED(offer_device_keys(ctx, page, resolution_refused));
+
+    if (ps_dict_get(dict, "HWResolution"_n) == ps_no_value) {
+        ps_array* pair = ps_array_new(ctx, 2, dict->attributes & attr_global);
+        if (!pair)
+            return rip_status::VMerror;
+        for (int i = 0; i < 2; ++i)
+            pair->items[i] = ps_value::of_real(page->resolution[i]);
+        RETURN_IF_FAILED(ps_dict_put(ctx, dict, "HWResolution"_n, pair));
+    }
+    page->super_cell_limit = 256; // a cell of this area already shows every level
+    RETURN_IF_FAILED(pd_placement(ctx, page));
+    const auto rect = [ctx](const pixel_box& box, rip_path*& path) {
+        ps_unref(ctx, path);
+        path = path_seg_alloc(ctx, static_cast<float>(box.x0), static_cast<float>(box.y0), static_cast<float>(box.x1),
+                              static_cast<float>(box.y1));
+        return path ? rip_status::ok : rip_status::VMerror;
+    };
+    RETURN_IF_FAILED(rect(page->device_box, page->device_rect));
+    return page->pd_flags & PD_SIGNATURE ? pd_clip_to_cell(ctx, page) : rect(page->imageable_box, page->imaging_clip);
+}
+
+// A page begins with a fresh state.
+rip_status device_frame::settle_state(rip_context* ctx) {
+    gstate* gs = ctx->gs;
+    RETURN_IF_FAILED(pd_initclip(ctx));
+    param_cache* params = gs_alloc(ctx, 0);
+    if (!params)
+        return rip_status::VMerror;
+    gs_free(ctx, std::exchange(gs->params, params));
+    gs->params_serial = params->serial;
+    RETURN_IF_FAILED(gs_newpath(ctx));
+    gs_set_ctm_of(ctx, gs, gs->page_device->default_matrix);
+    gs->paint_flags = (gs->paint_flags & ~(paint_line_cap | paint_line_join)) | paint_stroke_adjust;
+    gs->half_line_width = 0.5F;
+    gs->miter_limit = 10;
+    gs->flatness = default_flatness;
+    gs->smoothness = 0.01F;
+    if (gs->dash)
+        gs_dash_release(ctx, std::exchange(gs->dash, nullptr));
+    gs->dash_serial = 0;
+    for (ps_value* procedure : {&gs->transfer[0], &gs->transfer[1], &gs->transfer[2], &gs->transfer[3],
+                                &gs->black_generation, &gs->undercolor_removal})
+        ps_replace(ctx, *procedure, ps_no_value);
+    gs->state_flags |= state_default_transfer;
+    const page_params* page = gs->page_device;
+    gs->process_models = page->model_override & model_fixed ? page->model_override : page->process_models;
+    gs_stroke_margin(gs);
+    colour_reset_default_spaces(ctx);
+    return rip_status::ok;
+}
+
+// The request laid over the current dictionary, or over that of a new output device.
+rip_status merge_request(rip_context* ctx, ps_object* argument) {
+    auto* request = static_cast<ps_dict*>(argument);
+    gstate* gs = ctx->gs;
+    RETURN_IF_FAILED(leave_null_device(ctx));
+    // A job can't leave the distiller: the file that it is writing would be lost.
+    if (!(ps_dict_get(request, "OutputDevice"_n) == ps_no_value) && !ctx->distiller)
+        RETURN_IF_FAILED(pd_install_device(ctx, request));
+    ps_dict* dict = page_dict_copy(ctx, gs->page_dict);
+    if (!dict)
+        return rip_status::VMerror;
+    ps_unref(ctx, gs->page_dict);
+    gs->page_dict = dict;
+    page_params* page = gs->page_device = page_params_of(dict);
+
+    const auto has = [request](ps_value key) { return !(ps_dict_get(request, key) == ps_no_value); };
+    if (has("ProcessColorModel"_n) || has("Separations"_n))
+        for (ps_value key : {"SeparationOrder"_n, "SeparationColorNames"_n, "Separations"_n})
+            if (!has(key))
+                ps_dict_remove(ctx, dict, key);
+    if (const ps_value names = ps_dict_get(request, "SeparationColorNames"_n);
+        !(names == ps_no_value) && !has("SeparationOrder"_n) && pd_names_void_order(ctx, *page, names))
+        ps_dict_remove(ctx, dict, "SeparationOrder"_n);
+    ps_dict_remove(ctx, dict, "HWResolution"_n);
+
+    for (const dict_entry& entry : *request) {
+        if (!entry.used())
+            continue;
+        const ps_value key = entry.key;
+        if (key == "SeparationOrder"_n && !(page->pd_flags & PD_HONOUR_ORDER))
+            continue;
+        const bool attributes = key == "InputAttributes"_n;
+        const bool merges = key == "Policies"_n || key == "OutputAttributes"_n ||
+                            (attributes && page->pd_flags & (PD_SOURCES_MERGE | PD_SOURCES_BY_KEY));
+        if (!merges || !ps_is_dict(entry.value)) {
+            if (!attributes) // media that the device doesn't have can't be asked for
+                RETURN_IF_FAILED(ps_dict_put(ctx, dict, key, ps_ref(entry.value)));
+            continue;
+        }
+        const ps_value old = ps_dict_get(dict, key);
+        ps_dict* merged = ps_dict_new(ctx, entry.value.as<ps_dict>()->count + 4, dict->attributes & attr_global);
+        if (!merged)
+            return rip_status::VMerror;
+        ps_holder held(ctx, merged);
+        if (ps_is_dict(old))
+            RETURN_IF_FAILED(ps_dict_copy_into(ctx, old.as<ps_dict>(), merged));
+        for (const dict_entry& item : *entry.value.as<ps_dict>()) {
+            const bool known = !(ps_dict_get(merged, item.key) == ps_no_value);
+            if (item.used() && (!attributes || page->pd_flags & PD_SOURCES_MERGE || !item.key.is_int() || known))
+                RETURN_IF_FAILED(ps_dict_put(ctx, merged, item.key, ps_ref(item.value)));
+        }
+        if (attributes)
+            RETURN_IF_FAILED(pd_read_sources(ctx, merged, page));
+        RETURN_IF_FAILED(ps_dict_put(ctx, dict, key, held.release()));
+    }
+    return rip_status::ok;
+}
+
+rip_status op_setpagedevice(rip_context* ctx, ps_object*) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ps_is_dict(*ctx->op))
+        return rip_status::typecheck;
+    auto* request = ctx->op->as<ps_dict>();
+    if (!ctx->gs->page_dict && ps_dict_get(request, "OutputDevice"_n) == ps_no_value)
+        return rip_status::configurationerror;
+    const rip_status status = pd_change(ctx, merge_request, request, false, false);
+    if (!failed(status))
+        ps_pop(ctx);
+    return status;
+}
+
+rip_status op_currentpagedevice(rip_context* ctx, ps_object*) {
+    const gstate* gs = ctx->gs;
+    ps_dict* dict = gs->page_dict;
+    if (!dict) {
+        dict = ps_dict_new(ctx, 1, ctx->vm_mode);
+        return dict ? ps_push(ctx, dict) : rip_status::VMerror;
+    }
+    const page_params* page = gs->page_device;
+    if (page->pd_flags & PD_DUPLEX)
+        RETURN_IF_FAILED(ps_dict_put(ctx, dict, "FirstSide"_n, ps_value::of_bool(page->pd_flags & PD_FIRST_SIDE)));
+    if (page->hw_page_count > 0)
+        RETURN_IF_FAILED(ps_dict_put(ctx, dict, "HWPageCount"_n, ps_value::of_int(page->hw_page_count)));
+    return ps_push_ref(ctx, dict);
+}
+
+// ----- showpage and copypage
+
+struct page_frame {
+    enum stage : int32_t {
+        end_page,
+        end_page_answer,
+        host_step,
+        marks_end,
+        output,
+        output_over,
+        erase,
+        next_place,
+        housekeeping,
+        begin_page,
+        finished,
+    };
+    enum mode_t : int32_t { showpage, copypage, copypage_with_erase };
+
+    stage at;
+    mode_t mode;
+    bool wanted; // EndPage's answer
+
+    ps_value run(cont_frame& frame) {
+        for (;;) {
+            const ps_value answer = step(frame.ctx);
+            if (!(answer == go_on))
+                return answer;
+        }
+    }
+
+    ps_value step(rip_context* ctx) {
+        gstate* gs = ctx->gs;
+        page_params* page = gs->page_device;
+        switch (at) {
+        case end_page: {
+            const ps_value procedure = page_procedure(gs->page_dict, "EndPage"_n);
+            wanted = true;
+            at = host_step;
+            if (procedure == ps_no_value)
+                return go_on;
+            RETURN_IF_FAILED(ps_ostack_reserve(ctx, 2));
+            *++ctx->op = ps_value::of_int(page->page_count);
+            *++ctx->op = ps_value::of_int(mode == copypage);
+            at = end_page_answer;
+            return procedure;
+        }
+        case end_page_answer:
+            at = host_step;
+            return passed(pop_bool(ctx, wanted));
+        case host_step:
+            at = marks_end;
+            return host_page_step(ctx);
+        case marks_end:
+            at = wanted ? output : housekeeping;
+            ++page->page_count;
+            return passed(dev_control(ctx, control::marks_end));
+        case output: {
+            at = erase;
+            if (!(page->pd_flags & PD_OUTPUT_PAGE))
+                return go_on;
+            if (page->pd_flags & PD_SIGNATURE && mode != copypage) {
+                page->signature_cell =
+                    (page->signature_cell + 1) % static_cast<int32_t>(page->signature_matrices.size());
+                if (page->signature_cell != 0) {
+                    at = next_place; // the sheet has room for more pages
+                    return go_on;
+                }
+            }
+            at = output_over;
+            return passed(output_page(ctx, page, mode == copypage));
+        }
+        case output_over:
+            at = erase;
+            ctx->repeated_work = 0;
+            return passed(output_done(ctx, page, mode != copypage));
+        case erase:
+            at = next_place;
+            return mode == copypage ? go_on : passed(dev_control(ctx, control::page_start));
+        case next_place:
+            at = housekeeping;
+            if (page->pd_flags & (PD_DUPLEX | PD_SIGNATURE))
+                RETURN_IF_FAILED(pd_placement(ctx, page));
+            if (page->pd_flags & PD_SIGNATURE && mode != copypage)
+                RETURN_IF_FAILED(pd_clip_to_cell(ctx, page));
+            return go_on;
+        case housekeeping: {
+            at = begin_page;
+            if (mode != showpage)
+                return go_on;
+            font_page_end(ctx);
+            // A job may have an initgraphics of its own, as those that put several pages on a sheet do.
+            return ps_dict_get(ctx->systemdict, "initgraphics"_n);
+        }
+        case begin_page: {
+            at = finished;
+            const ps_value procedure = page_procedure(gs->page_dict, "BeginPage"_n);
+            if (procedure == ps_no_value)
+                return go_on;
+            RETURN_IF_FAILED(ps_push(ctx, ps_value::of_int(page->page_count)));
+            return procedure;
+        }
+        case finished:
+            return page_begun(ctx);
+        }
+        return rip_status::ok;
+    }
+
+    static bool cleanup(cont_frame& frame, cleanup_reason reason) {
+        if (reason == cleanup_reason::popped)
+            rip_set_job_state(frame.ctx, job_state::running);
+        return true;
+    }
+};
+
+rip_status op_showpage(rip_context* ctx, ps_object* self) {
+    const gstate* gs = ctx->gs;
+    if (gs->device_flags & dev_null)
+        return rip_status::ok;
+    if (!(gs->device_flags & dev_has_page) || !gs->page_device)
+        return rip_status::invalidaccess;
+    const bool copy = operator_variant(self);
+    auto* frame = ps_push_frame<page_frame>(ctx, 0, "showpage"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->mode = page_frame::showpage;
+    if (copy)
+        frame->mode = ctx->params.copypage_l3 ? page_frame::copypage_with_erase : page_frame::copypage;
+    return rip_status::again;
+}
+
+rip_status op_erasepage(rip_context* ctx, ps_object*) {
+    gstate* gs = ctx->gs;
+    if (!(gs->device_flags & dev_has_page))
+        return rip_status::ok;
+    const page_params* page = gs->page_device;
+    if (page && page->pd_flags & PD_SIGNATURE && page->signature_cell != 0)
+        return dev_erase_page(ctx); // only this cell
+    const rip_status status = dev_control(ctx, control::page_start, nullptr, 1);
+    font_page_end(ctx);
+    return accepted(status);
+}
+
+rip_status op_nulldevice(rip_context* ctx, ps_object*) {
+    gstate* gs = ctx->gs;
+    RETURN_IF_FAILED(dev_push(ctx, null_device));
+    gs_set_ctm_of(ctx, gs, gs->page_device ? gs->page_device->default_matrix : identity_matrix);
+    rip_path* clip = path_new(ctx, 0);
+    if (!clip)
+        return rip_status::VMerror;
+    clip->region = region_empty(ctx);
+    if (!clip->region) {
+        ps_unref(ctx, clip);
+        return rip_status::VMerror;
+    }
+    clip->flags |= path_box_valid;
+    ps_unref(ctx, gs->clip);
+    gs->clip = clip;
+    return rip_status::ok;
+}
+
+} // namespace
+
+rip_status pd_change(rip_context* ctx, pd_install* install, ps_object* argument, bool reinstate, bool force_output) {
+    auto* frame = ps_push_frame<device_frame>(ctx, 0, "@setdevice"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->function = install;
+    frame->argument = argument;
+    if (argument)
+        ps_ref(argument);
+    frame->reinstate = reinstate;
+    frame->force_output = force_output;
+    frame->at = ctx->gs->page_dict ? device_frame::end_page : device_frame::install;
+    return rip_status::again;
+}
+
+bool pd_page_pending(const gstate& current, const gstate& target) {
+    const page_params *page = current.page_device, *next = target.page_device;
+    if (!page)
+        return false;
+    return (page->pd_flags & PD_DUPLEX && !(page->pd_flags & PD_FIRST_SIDE)) ||
+           (page->pd_flags & PD_SIGNATURE && page->signature_cell != 0 && !(next && next->pd_flags & PD_SIGNATURE));
+}
+
+rip_status pd_flush(rip_context* ctx) { return dev_control(ctx, control::forget_page); }
+
+const operator_row page_operators[] = {
+    {"setpagedevice", op_setpagedevice},
+    {"currentpagedevice", op_currentpagedevice},
+    {"showpage", op_showpage, 0},
+    {"copypage", op_showpage, 1},
+    {"erasepage", op_erasepage},
+    {"nulldevice", op_nulldevice},
+    {".leavenulldevice", [](rip_context* ctx, ps_object*) { return leave_null_device(ctx); }},
+    {},
+};
+
+} // namespace rip

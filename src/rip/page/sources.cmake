@@ -1,0 +1,21 @@
+rip_folder(page
+  SOURCES
+    bandloop.cpp
+    dither.cpp
+    errordiffusion.cpp
+    output.cpp
+    pagedevice.cpp
+    pagefront.cpp
+    pagegeometry.cpp
+    pagemedia.cpp
+    pageparams.cpp
+    pagerender.cpp
+    pagewriters.cpp
+    planejob.cpp
+    plateconverter.cpp
+    rasterjob.cpp
+    spotmarks.cpp
+    supersample.cpp
+  TESTS
+    page_test.cpp
+)

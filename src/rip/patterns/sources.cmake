@@ -1,0 +1,10 @@
+rip_folder(patterns
+  SOURCES
+    blendops.cpp
+    mesh.cpp
+    painters.cpp
+    patterndevice.cpp
+    patterns.cpp
+    shadingrecord.cpp
+  TESTS
+)
