@@ -138,6 +138,21 @@ void CCompositing::beginGroup(const tr_group_params& params, const Rect& bounds)
     sendTransparency(true);
 }
 
+// The group blends in the current colour space. On a page with transparency all of its marks pass through that space.
+// The engine must be told: a band that meets only opaque ones would paint them directly, in other colours than the next
+// band.
+CPaintTask CCompositing::blendIn(const shared_ptr<IDOMColorSpace>& space, tr_group_params& group) {
+    co_await m_colors.setColorSpace(space);
+    group.space = static_cast<int32_t>(state().colour.flags & 0xFF);
+    group.profile = state().colour.icc_index;
+    if (!m_page.pageHasTransparency || m_page.output || !m_page.targetSpace)
+        co_return;
+    if ((group.space & cspace_ncomps) != m_page.targetSpace->getNumComponents())
+        group.flags |= tr_group_converts;
+    else if (tr_has_foreign_colours(m_ctx, group))
+        group.flags |= tr_group_converts | tr_group_exact_space;
+}
+
 CPaintTask CCompositing::endGroup(bool softMask) { return m_page.output ? endCapture(true) : endDrawnGroup(softMask); }
 
 CPaintTask CCompositing::endDrawnGroup(bool softMask) {

@@ -15,7 +15,7 @@
 #include "controller/values/edlhash.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputstate.h"
-#include "drun/domadapter/painter.h"
+#include "drun/domadapter/outputpainter.h"
 #include "drun/domadapter/sdkobject.h"
 
 namespace DIZ::domadapter {
@@ -135,7 +135,12 @@ bool paintsWithPattern(IDOMNode& node) {
 
 // ----- forms
 
-CPaintTask CPainter::writeFormInstance(IDOMFormInstance& instance) {
+CPaintTask CPDFPainter::paintFormInstance(IDOMFormInstance& instance) {
+    // In a glyph that takes the text's colour a form looks different each time.
+    return m_around.keepsColor ? COutputPainter::paintFormInstance(instance) : writeFormInstance(instance);
+}
+
+CPaintTask CPDFPainter::writeFormInstance(IDOMFormInstance& instance) {
     const shared_ptr<IDOMForm> form = instance.getForm();
     const float opacity = instance.getOpacity();
     if (!form || (opacity == 0 && m_around.dropsClearMarks()) || m_space.clipIsEmpty())
@@ -163,7 +168,7 @@ CPaintTask CPainter::writeFormInstance(IDOMFormInstance& instance) {
 }
 
 // The user space is the form's own.
-CPaintTask CPainter::placeForm(IDOMForm& form) {
+CPaintTask CPDFPainter::placeForm(IDOMForm& form) {
     const Rect box = form.getBounds(false, true);
     IDOMTransparencyGroup* group = m_page.pageHasTransparency ? findOnlyGroup(form) : nullptr;
     if (m_space.isOutsideClip(box))
@@ -190,8 +195,8 @@ CPaintTask CPainter::placeForm(IDOMForm& form) {
     co_await m_compositing.placeCapture(captured[key], state().ctm);
 }
 
-CPaintTask CPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTransparencyGroup* group, CDictBuilder& entries,
-                                 dist_form*& written) {
+CPaintTask CPDFPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTransparencyGroup* group, CDictBuilder& entries,
+                                    dist_form*& written) {
     describeForm(entries, form, m_page.job_flags);
     // The markers of plots are forms with nothing but a path that is filled and stroked.
     if (rip_path* const object = group ? m_paths.outlineOfObject(*group) : nullptr) {
@@ -217,7 +222,7 @@ CPaintTask CPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTransparency
     co_await m_compositing.endCapture(false);
 }
 
-CPaintTask CPainter::writeAppearance(IDOMForm& form, int32_t number, int32_t generation) {
+CPaintTask CPDFPainter::writeAppearance(IDOMForm& form, int32_t number, int32_t generation) {
     // The form's matrix leads into the page model's units, which run downwards.
     constexpr double points = 72.0 / 96;
     const double height = std::max(form.getBounds(true, true).height, 0.0);
@@ -256,7 +261,7 @@ static bool usesPatterns(IDOMNode& root) {
 }
 
 // Some readers misplace a pattern that is used in another one's cell, unless a form stands between the two.
-CPaintTask CPainter::writeCell(IDOMNode& first) {
+CPaintTask CPDFPainter::paintCell(IDOMNode& first) {
     const CShownContent shown(m_page, &first);
     bool nestsPatterns = false;
     for (IDOMNode* node = &first; node && !nestsPatterns; node = node->nextSibling())
@@ -270,14 +275,19 @@ CPaintTask CPainter::writeCell(IDOMNode& first) {
 
 // ----- long runs
 
-bool CPainter::needsBigForms(IDOMNode* first) const {
+CPaintTask CPDFPainter::paintNodes(IDOMNode* first) {
+    return m_page.job_flags & dom_pdf_a && needsBigForms(first) ? writeInBigForms(first)
+                                                                : COutputPainter::paintNodes(first);
+}
+
+bool CPDFPainter::needsBigForms(IDOMNode* first) const {
     size_t total = 0;
     for (IDOMNode* node = first; node && total < mostHeavyNodes; node = node->nextSibling())
         total += weightOf(*node);
     return total >= mostHeavyNodes && !m_around.keepsColor;
 }
 
-CPaintTask CPainter::writeInBigForms(IDOMNode* first) {
+CPaintTask CPDFPainter::writeInBigForms(IDOMNode* first) {
     while (first) {
         // The structure tree finds tagged content by the stream that it stands in.
         if (holdsTaggedContent(*first)) {

@@ -5,7 +5,7 @@
 #include "dom/domproperties.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputstate.h"
-#include "drun/domadapter/painter.h"
+#include "drun/domadapter/outputpainter.h"
 #include "rip/graphics/adapterrequests.h"
 
 namespace DIZ::domadapter {
@@ -30,27 +30,38 @@ void sendPagePlacement(rip_context* ctx, const IDOMFixedPage& page) {
 
 } // namespace
 
-CPaintTask CPainter::writePage(IDOMFixedPage& page) {
+CPaintTask COutputPainter::paintPage(IDOMFixedPage& page) {
     COutputState& output = *m_page.output;
     ++output.pagesBegun;
     output.captures.clear();
     const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
     m_around = {.knockout = group && group->getKnockout()};
     m_page.blackPointCompensation = eBPCNone;
-    // Where the format has no transparency, the page was flattened before it came here.
-    m_page.pageHasTransparency = m_page.writesPDF() && !(m_page.job_flags & dom_no_transparency_groups);
+    m_page.pageHasTransparency = false; // Where the format has none, the page was flattened before it came here.
     state().paint_flags &= ~uint32_t{paint_stroke_adjust}; // strokes bring their own
     m_compositing.sendTransparency(true);
-    if (m_page.writesPDF()) {
-        sendPagePlacement(m_ctx, page);
-        co_await writePageGroup(group);
-    }
+    co_await describePage(page);
     m_space.setPaper(page.getWidth(), page.getHeight());
     co_await paintNodes(page.firstChild());
 }
 
-// The distiller looks for it when the page ends.
-CPaintTask CPainter::writePageGroup(shared_ptr<IDOMTransparencyGroup> group) {
+CPaintTask COutputPainter::paintRun(IDOMNode* node, IDOMNode* end) {
+    for (; node != end && m_work.countWork(1); node = node->nextSibling())
+        co_await paintNode(*node); // A written file is whole, or there is none.
+}
+
+CPaintTask COutputPainter::paintCell(IDOMNode& cell) {
+    const CShownContent shown(m_page, &cell);
+    co_await paintNodes(&cell);
+}
+
+CPaintTask COutputPainter::describePage(IDOMFixedPage&) { co_return; }
+
+CPaintTask CPDFPainter::describePage(IDOMFixedPage& page) {
+    m_page.pageHasTransparency = !(m_page.job_flags & dom_no_transparency_groups);
+    sendPagePlacement(m_ctx, page);
+    // The distiller looks for the page's group when the page ends.
+    const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
     const shared_ptr<IDOMColorSpace> space = group ? m_colors.getBlendingSpace(*group) : nullptr;
     ps_value attributes = ps_null;
     if (m_page.pageHasTransparency && (space || m_around.knockout)) {
@@ -62,7 +73,7 @@ CPaintTask CPainter::writePageGroup(shared_ptr<IDOMTransparencyGroup> group) {
     check(ps_dict_put(m_ctx, m_ctx->userdict, engineName(m_ctx, "PageGroupDict"), ps_ref(attributes)));
 }
 
-CPaintTask CPainter::writeGroup(IDOMGroup& group) {
+CPaintTask CPDFPainter::paintTagged(IDOMGroup& group) {
     shared_ptr<IRCObject> details = group.getOptionalContentDetails();
     if (!details)
         details = group.getMarkedContentDetails();

@@ -1,4 +1,5 @@
-// Pages, and the nodes that hold others.
+#include "drun/domadapter/painter.h"
+
 #include "common/libcmm/colormanager.h"
 #include "dom/paint/dombrush.h"
 #include "dom/nodes/domcanvas.h"
@@ -13,7 +14,8 @@
 #include "dom/nodes/domsearch.h"
 #include "dom/domproperties.h"
 #include "drun/domadapter/enginevalues.h"
-#include "drun/domadapter/painter.h"
+#include "drun/domadapter/outputpainter.h"
+#include "drun/domadapter/pixelpainter.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "rip/graphics/pagerecord.h"
 #include "rip/kernel/losses.h"
@@ -29,20 +31,6 @@
 
 namespace DIZ::domadapter {
 namespace {
-
-// The group blends in the current colour space. On a page with transparency all of its marks pass through that space.
-// The engine must be told: a band that meets only opaque ones would paint them directly, in other colours than the next
-// band.
-void blendInCurrentSpace(rip_context* ctx, const CPageContext& page, tr_group_params& group) {
-    group.space = static_cast<int32_t>(ctx->gs->colour.flags & 0xFF);
-    group.profile = ctx->gs->colour.icc_index;
-    if (!page.pageHasTransparency || page.output || !page.targetSpace)
-        return;
-    if ((group.space & cspace_ncomps) != page.targetSpace->getNumComponents())
-        group.flags |= tr_group_converts;
-    else if (tr_has_foreign_colours(ctx, group))
-        group.flags |= tr_group_converts | tr_group_exact_space;
-}
 
 // XPS has canvases by the thousand. Only those with an opacity or a mask are composited, though all are isolated.
 bool standsAlone(const IDOMTransparencyGroup& group) {
@@ -87,25 +75,16 @@ bool isTextOfSeparateGlyphs(IDOMTransparencyGroup& group) {
     return true;
 }
 
-// Other failures tell of the run: painting can't go on, or would do no better with the next mark.
-bool isFaultOfContent(rip_status status) {
-    return status == rip_status::limitcheck || status == rip_status::rangecheck || status == rip_status::typecheck ||
-           status == rip_status::undefinedresult;
-}
-
-const char* describeFault(const IDOMNode& node) {
-    switch (node.getNodeType()) {
-    case eNodePath:
-        return "a faulty shape";
-    case eNodeGlyphs:
-    case eNodeCharPathGroup:
-        return "faulty text";
-    default:
-        return "a faulty group";
-    }
-}
-
 } // namespace
+
+std::unique_ptr<CPainter> CPainter::create(rip_context* ctx) {
+    CPageContext& page = *getPageContext(ctx);
+    if (page.writesPDF())
+        return std::make_unique<CPDFPainter>(ctx, page);
+    if (page.output)
+        return std::make_unique<COutputPainter>(ctx, page);
+    return std::make_unique<CPixelPainter>(ctx, page);
+}
 
 CPainter::CPainter(rip_context* ctx, CPageContext& page)
     : CPainterPart(ctx, page), m_outside(page.around), m_space(ctx, page), m_colors(ctx, page),
@@ -117,66 +96,7 @@ CPainter::CPainter(rip_context* ctx, CPageContext& page)
     m_around.keepsColor = m_around.isInTranslucentGroup = m_around.overprintIsSearched = false;
 }
 
-CPaintTask CPainter::paintPage(IDOMFixedPage& page) {
-    releaseIdleFonts(m_ctx);
-    ++m_page.drawingsBegun;
-    const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
-    const bool knockout = group && group->getKnockout();
-    shared_ptr<IDOMColorSpace> blendingSpace = group ? m_colors.getBlendingSpace(*group) : nullptr;
-    if (!blendingSpace)
-        blendingSpace = m_page.defaultBlendingSpace;
-    m_around = {.blendingSpace = blendingSpace.get(), .knockout = knockout && m_page.pageHasTransparency};
-    m_page.sentHardEdges = false;
-    m_page.blackPointCompensation = eBPCNone;
-    m_compositing.sendTransparency(true);
-    tr_group_params params{-1, -1, tr_group_isolated | (knockout ? tr_group_knockout : 0)};
-    if (!m_page.pageHasTransparency && !m_page.output)
-        params.flags |= tr_group_opaque;
-    if (m_around.knockout && m_compositing.confinesOverprint(page))
-        params.flags |= tr_group_converts;
-    if (blendingSpace && !m_page.keepsInks) {
-        co_await m_colors.setColorSpace(blendingSpace);
-        blendInCurrentSpace(m_ctx, m_page, params);
-    }
-    m_compositing.beginGroup(params);
-    m_compositing.resetTransparency();
-    const CPageView* view = m_page.view ? &*m_page.view : nullptr;
-    m_space.setPaper(view ? view->width : page.getWidth(), view ? view->height : page.getHeight());
-    const CPlace place = m_space.enter(
-        Matrix(), view && view->window ? IDOMPathGeometry::createFromRect(m_page.factory, *view->window) : nullptr);
-    if (view)
-        m_space.concatTransform(view->matrix);
-    Matrix pixelsToUnits;
-    const bool invertible = invertMatrix(toMatrix(state().ctm), pixelsToUnits);
-    m_page.pixelsToUnits = m_page.solidHairlines && invertible ? std::optional(pixelsToUnits) : std::nullopt;
-    co_await paintNodes(page.firstChild());
-    co_await m_space.leave(place);
-    m_colors.setRenderingIntent({}, nullptr); // The marks have left theirs, and the page's colours are converted now.
-    co_await m_compositing.endGroup();
-}
-
-CPaintTask CPainter::paintNodes(IDOMNode* first) {
-    return m_page.job_flags & dom_pdf_a && needsBigForms(first) ? writeInBigForms(first) : paintRun(first, nullptr);
-}
-
-struct CPainter::CEngineState {
-    const gstate* saved;
-    int operands;
-    size_t openGroups;
-    rip_matrix userToDevice;
-};
-
-// Closes what the node left open, the innermost first.
-CPaintTask CPainter::abandonNode(const CEngineState& before) {
-    co_await m_compositing.abandonGroups(before.openGroups);
-    while (state().saved != before.saved)
-        co_await engine(gs_pop(m_ctx));
-    if (const int left = ps_operand_count(m_ctx) - before.operands; left > 0)
-        ps_pop(m_ctx, left);
-    m_space.setTransform(before.userToDevice);
-    m_compositing.sendHardEdges();
-    m_compositing.sendTransparency(true);
-}
+CPaintTask CPainter::paintNodes(IDOMNode* first) { return paintRun(first, nullptr); }
 
 CPaintTask CPainter::paintWithDeviceFunctions(IDOMNode& node) {
     check(gs_push(m_ctx));
@@ -193,13 +113,10 @@ CPaintTask CPainter::paintMark(IDOMNode& node) {
         return paintWithDeviceFunctions(node);
     if (node.getNodeType() == eNodeGlyphs)
         return m_text.paintGlyphs(static_cast<IDOMGlyphs&>(node));
-    auto& path = static_cast<IDOMPathNode&>(node);
-    return m_page.writesPDF() && m_paths.isResourcedGeometry(path) ? m_paths.writeResourcedGeometry(path)
-                                                                   : m_paths.paintPath(path);
+    return m_paths.paintPath(static_cast<IDOMPathNode&>(node));
 }
 
 CPaintTask CPainter::paintNode(IDOMNode& node) {
-    const bool writesPDF = m_page.writesPDF();
     switch (node.getNodeType()) {
     case eNodePath:
     case eNodeGlyphs:
@@ -210,7 +127,7 @@ CPaintTask CPainter::paintNode(IDOMNode& node) {
         return m_text.paintCharPathGroup(static_cast<IDOMCharPathGroup&>(node));
     case eNodeGroup:
         m_space.setTolerances(node); // for its clip
-        return writesPDF ? writeGroup(static_cast<IDOMGroup&>(node)) : paintGroup(static_cast<IDOMGroup&>(node));
+        return paintTagged(static_cast<IDOMGroup&>(node));
     case eNodeTransparencyGroup:
         m_space.setTolerances(node);
         return paintTransparencyGroup(static_cast<IDOMTransparencyGroup&>(node));
@@ -218,46 +135,11 @@ CPaintTask CPainter::paintNode(IDOMNode& node) {
         m_space.setTolerances(node);
         return paintCanvas(static_cast<IDOMCanvas&>(node));
     case eNodeFormInstance:
-        // In a glyph that takes the text's colour a form looks different each time.
-        return writesPDF && !m_around.keepsColor ? writeFormInstance(static_cast<IDOMFormInstance&>(node))
-                                                 : paintFormInstance(static_cast<IDOMFormInstance&>(node));
+        return paintFormInstance(static_cast<IDOMFormInstance&>(node));
     case eNodeGlyph:
         return m_text.paintGlyphContent(static_cast<IDOMGlyph&>(node));
     default: // a visual root, or a node that paints nothing
         return paintNodes(node.getNodeType() == eNodeVisualRoot ? node.firstChild() : nullptr);
-    }
-}
-
-CPaintTask CPainter::paintRun(IDOMNode* node, IDOMNode* end) {
-    for (; node != end; node = node->nextSibling()) {
-        if (!m_work.countWork(1))
-            co_return;
-        if (m_page.output) { // A written file is whole, or there is none.
-            co_await paintNode(*node);
-            continue;
-        }
-        // A faulty node costs only itself. What lies in a group has its own turn here, so a group fails only if it
-        // can't be set up or composited.
-        const CEngineState before{state().saved, ps_operand_count(m_ctx), m_compositing.countOpenGroups(),
-                                  state().user_ctm};
-        bool isFaulty = false;
-        try {
-            const CSurroundingsGuard around(m_around);
-            co_await paintNode(*node);
-        } catch (const CEngineFailure& failure) {
-            if (!isFaultOfContent(failure.status))
-                throw;
-            isFaulty = true;
-        } catch (const IEDLError& error) {
-            if (isFatal(error))
-                throw;
-            dizDebugMessage("paintNode", error.what());
-            isFaulty = true;
-        }
-        if (isFaulty) {
-            reportLoss(lossOfLook, describeFault(*node));
-            co_await abandonNode(before);
-        }
     }
 }
 
@@ -278,6 +160,8 @@ static const IDOMNode* getUnpackedForm(const IDOMGroup& group) {
         return nullptr;
     return dynamic_cast<const IDOMNode*>(form.getObject().get());
 }
+
+CPaintTask CPainter::paintTagged(IDOMGroup& group) { return paintGroup(group); }
 
 CPaintTask CPainter::paintGroup(IDOMGroup& group) {
     if (isHidden(group))
@@ -349,8 +233,7 @@ CPaintTask CPainter::paintComposited(IDOMTransparencyGroup& group, bool knockout
     tr_group_params params{-1, -1, (group.getIsolated() ? tr_group_isolated : 0) | (knockout ? tr_group_knockout : 0)};
     const shared_ptr<IDOMColorSpace> space = m_colors.getBlendingSpace(group);
     if (space && group.getIsolated() && !m_page.keepsInks) {
-        co_await m_colors.setColorSpace(space);
-        blendInCurrentSpace(m_ctx, m_page, params);
+        co_await m_compositing.blendIn(space, params);
         m_around.blendingSpace = space.get();
         if (space->getNumComponents() == 1)
             params.flags |= tr_group_converts;
@@ -405,21 +288,6 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
     if (composited)
         m_compositing.sendTransparency();
     co_await m_space.leave(outer);
-}
-
-void CPainterPart::reportMissing(const char* kind) const {
-    if (m_page.output)
-        throwError(errGeneral, CEDLString("Something could not be written as it should be: ") + kind);
-    reportLoss(lossOfLook, kind);
-}
-
-// The cell is played once for each tile, and not at all where none is seen. So it leaves the devices as it found them.
-CPaintTask CPainter::paintCell(IDOMNode& cell) {
-    const eBlackPointCompensation before = m_page.blackPointCompensation;
-    const CShownContent shown(m_page, &cell);
-    co_await paintNodes(&cell);
-    if (!m_page.output && before != eBPCNone)
-        m_colors.setRenderingIntent({eIntentNone, before}, nullptr);
 }
 
 } // namespace DIZ::domadapter

@@ -184,7 +184,9 @@ shared_ptr<IDOMNode> CPaths::evenOut(IDOMPathNode& path) {
     return evenOutHairline(m_page.factory, path, toPage, isBounded ? &seen : nullptr);
 }
 
-CPaintTask CPaths::paintPath(IDOMPathNode& path) {
+CPaintTask CPaths::paintPath(IDOMPathNode& path) { return isResource(path) ? writeResource(path) : paintShape(path); }
+
+CPaintTask CPaths::paintShape(IDOMPathNode& path) {
     // A band leaves most paths out, so this comes first: threads that ask for the same brush hold each other up.
     if (m_space.clipIsEmpty() || m_space.isOutsideClip(path.getBounds(true, true)))
         co_return;
@@ -418,15 +420,15 @@ CPaintTask CPaths::paintVisual(IDOMVisualBrush& brush) {
     m_space.setTransform(before);
 }
 
-bool CPaths::isResourcedGeometry(const IDOMPathNode& path) const {
+bool CPaths::isResource(const IDOMPathNode& path) const {
     PValue value;
-    return path.hasProperties() && path.getProperty("ResourcedGeometry", value) && value.getBool() &&
-           !m_around.keepsColor && !m_around.knockout && !(state().device_flags & dev_no_transfer) &&
-           isSolidOrAbsent(path.getFill()) && isSolidOrAbsent(path.getStroke()) &&
-           isSolidOrAbsent(path.getOpacityMask());
+    return m_page.writesPDF() && path.hasProperties() && path.getProperty("ResourcedGeometry", value) &&
+           value.getBool() && !m_colors.hasDeviceFunctions(path) && !m_around.keepsColor && !m_around.knockout &&
+           !(state().device_flags & dev_no_transfer) && isSolidOrAbsent(path.getFill()) &&
+           isSolidOrAbsent(path.getStroke()) && isSolidOrAbsent(path.getOpacityMask());
 }
 
-CPaintTask CPaths::writeResourcedGeometry(IDOMPathNode& path) {
+CPaintTask CPaths::writeResource(IDOMPathNode& path) {
     if (m_space.clipIsEmpty() || m_space.isOutsideClip(path.getBounds(true, true)))
         co_return;
     const auto unplaced = dynamicCast<IDOMPathNode>(path.cloneNode(m_page.factory));

@@ -24,11 +24,12 @@ public:
     // Otherwise it returns null. The caller owns the reference.
     rip_path* outlineOfObject(IDOMTransparencyGroup& group);
     CPaintTask writeObject(IDOMTransparencyGroup& group, rip_path* outline);
-    // Paths that are resources become forms, each written once (outputforms.cpp).
-    bool isResourcedGeometry(const IDOMPathNode& path) const;
-    CPaintTask writeResourcedGeometry(IDOMPathNode& path);
 
 private:
+    CPaintTask paintShape(IDOMPathNode& path);
+    // In written PDF files, paths that are resources become forms, each written once.
+    bool isResource(const IDOMPathNode& path) const;
+    CPaintTask writeResource(IDOMPathNode& path);
     // With `hardens`, the shape needs a clip to have hard edges.
     CPaintTask fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, bool hardens);
     CPaintTask strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, bool hardens);
