@@ -11,6 +11,7 @@
 #include "dom/paint/domvisualbrush.h"
 #include "dom/domproperties.h"
 #include "drun/domadapter/brushmasks.h"
+#include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "rip/graphics/pattern.h"
 #include "rip/displaylist/store.h"
@@ -103,28 +104,6 @@ bool CCompositing::masksGroup(const shared_ptr<IDOMBrush>& mask, const shared_pt
     return !isPlain || onlyFill->getOpacity() * getColorAlpha(*onlyFill) < 1;
 }
 
-void CCompositing::restoreTransparency(const tr_params& before) {
-    m_around.transparency = before;
-    sendTransparency();
-}
-
-void CCompositing::sendTransparency(bool force) {
-    if (m_page.writesPostScript())
-        return;
-    const tr_params& now = m_around.transparency;
-    if (!force && std::memcmp(&now, &m_page.sentTransparency, sizeof now) == 0)
-        return;
-    m_page.sentTransparency = now;
-    if (dev_control(m_ctx, control::transparency_params, &m_page.sentTransparency, sizeof(tr_params)) ==
-        rip_status::again)
-        throw CEngineFailure{rip_status::undefinedresult};
-}
-
-void CCompositing::resetTransparency() {
-    m_around.transparency = {};
-    sendTransparency();
-}
-
 void CCompositing::beginGroup(const tr_group_params& params, const Rect& bounds) {
     if (m_page.output) {
         beginWrittenGroup(params, bounds);
@@ -153,7 +132,17 @@ CPaintTask CCompositing::blendIn(const shared_ptr<IDOMColorSpace>& space, tr_gro
         group.flags |= tr_group_converts | tr_group_exact_space;
 }
 
-CPaintTask CCompositing::endGroup(bool softMask) { return m_page.output ? endCapture(true) : endDrawnGroup(softMask); }
+CPaintTask CCompositing::endGroup(bool softMask) {
+    return m_page.output ? m_captures.endCapture(true) : endDrawnGroup(softMask);
+}
+
+void CCompositing::beginWrittenGroup(const tr_group_params& params, const Rect& bounds) {
+    CDictBuilder entries(m_ctx, 0);
+    entries.put("Group"_n, m_captures.makeGroupAttributes(params.space > 0, params.flags & tr_group_isolated,
+                                                          params.flags & tr_group_knockout));
+    sendTransparency();
+    m_captures.beginCaptureInPlace(entries.dict, m_space.visibleArea(bounds));
+}
 
 CPaintTask CCompositing::endDrawnGroup(bool softMask) {
     int32_t mask = softMask ? m_page.lastSoftMask + 1 : 0;
@@ -172,11 +161,6 @@ CPaintTask CCompositing::abandonGroups(size_t left) {
         if (group.isSoftMask)
             ++m_page.lastSoftMask;
     }
-}
-
-void CCompositing::sendHardEdges() {
-    if (std::exchange(m_page.sentHardEdges, m_around.hardEdges) != m_around.hardEdges)
-        check(dev_control(m_ctx, m_around.hardEdges ? control::aliased_begin : control::aliased_end));
 }
 
 // Overprinting marks see only what an isolated or knockout group shows them, also in bands that meet nothing

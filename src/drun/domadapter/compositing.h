@@ -8,28 +8,20 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
 #include "drun/domadapter/brushes.h"
+#include "drun/domadapter/captures.h"
 #include "drun/domadapter/nodes.h"
 
 #include <optional>
 #include <vector>
-
-namespace rip {
-struct dist_form;
-}
 
 namespace DIZ::domadapter {
 
 class CCompositing : CPainterPart {
 public:
     CCompositing(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors, CWork& work,
-                 CBrushes& brushes, INodes& nodes)
-        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_work(work), m_brushes(brushes), m_nodes(nodes) {}
-
-    // ----- what the devices know of the surroundings
-    void sendTransparency(bool force = false);
-    void restoreTransparency(const tr_params& before);
-    void resetTransparency();
-    void sendHardEdges();
+                 CBrushes& brushes, CCaptures& captures, INodes& nodes)
+        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_work(work), m_brushes(brushes),
+          m_captures(captures), m_nodes(nodes) {}
 
     // ----- marks
     // Sets how a node's marks are composited. The caller puts the old parameters back.
@@ -59,21 +51,11 @@ public:
     CPaintTask abandonGroups(size_t left);
     bool confinesOverprint(IDOMNode& group);
 
-    // ----- forms in written PDF files (outputcapture.cpp)
-    // The marks up to endCapture go into a form with these entries. User space becomes the form's own.
-    void beginCapture(ps_dict* entries, const Rect& box, const Matrix& formMatrix, const rip_matrix& toDevice);
-    // Does the same for a form that is painted once, just where its marks lie. User space stays as it is.
-    void beginCaptureInPlace(ps_dict* entries, const Rect& deviceArea);
-    CPaintTask endCapture(bool place);
-    CPaintTask placeCapture(dist_form* form, const rip_matrix& toDevice);
-    // The caller owns the reference.
-    ps_value makeGroupAttributes(bool inCurrentSpace, bool isolated, bool knockout) const;
-
 private:
     CPaintTask endDrawnGroup(bool softMask);
     void beginWrittenGroup(const tr_group_params& params, const Rect& bounds);
 
-    // ----- opacity masks (opacitymask.cpp; for written files, outputcapture.cpp)
+    // ----- opacity masks (opacitymask.cpp)
     CPaintTask setOpacityMask(shared_ptr<IDOMBrush> mask, Rect area);
     // `isMade` tells masks that were made for this mark from those of the document.
     CPaintTask drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area, bool isMade);
@@ -85,6 +67,7 @@ private:
     CColors& m_colors;
     CWork& m_work;
     CBrushes& m_brushes;
+    CCaptures& m_captures;
     INodes& m_nodes;
 
     // The groups that are being drawn, each with the saved state below it.

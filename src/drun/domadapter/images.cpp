@@ -677,7 +677,7 @@ CPaintTask CImages::sendImage(const IDOMImageBrush& brush, CImageParts& parts, c
     } colour(m_ctx);
     if (parts.picture && !m_page.output)
         co_await engine(image_colour_install(m_ctx, colour));
-    m_compositing.sendTransparency();
+    sendTransparency();
 
     const bool masked = parts.mask || parts.inPicture;
     image.kind = image_kind::stencil;

@@ -17,6 +17,8 @@
 #include "dom/resources/domimage.h"
 #include "dom/resources/domimagefilter.h"
 #include "dom/nodes/dompath.h"
+#include "drun/domadapter/cachekey.h"
+#include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/outputstate.h"
@@ -184,6 +186,82 @@ CPaintTask CCompositing::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool 
     m_space.setTransform(before);
     co_await engine(gs_pop(m_ctx));
     ++m_page.lastSoftMask;
+}
+
+// ----- written PDF files
+
+CPaintTask CCompositing::writeSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area) {
+    const shared_ptr<IDOMTransparencyGroup> group = mask->getTransparencyGroup();
+    const shared_ptr<IDOMFunction> transfer = mask->getTransferFunction();
+    const shared_ptr<IDOMColor> backdrop = mask->getBackdropColor();
+    const Matrix toDevice = concat(mask->getTransform(), toMatrix(state().ctm));
+    Rect covered = group->getBounds(true, true);
+    if (!covered.isEmpty()) {
+        transformRectBounds(toDevice, covered);
+        covered = withMargin(covered);
+    }
+
+    // One mask often lies over many marks.
+    CCacheKey key;
+    key.add(group.get());
+    key.add(transfer.get());
+    key.add(backdrop.get());
+    key.add(mask->getMaskType());
+    key.addPlace(toDevice);
+    // Readers disagree about what such a mask is outside its box.
+    if (transfer || backdrop) {
+        uniteRect(covered, m_space.visibleArea(area));
+        key.add(covered);
+    }
+    auto& masks = m_page.output->softMasks;
+    if (!masks.contains(key.bytes)) {
+        const int32_t id = ++m_page.lastSoftMask;
+        co_await captureSoftMask(*mask, covered, id);
+        masks[key.bytes] = {id, mask};
+    }
+    m_around.transparency.soft_mask = masks[key.bytes].id;
+    m_around.transparency.fill_alpha *= mask->getOpacity();
+    m_around.transparency.stroke_alpha *= mask->getOpacity();
+    sendTransparency(true);
+}
+
+CPaintTask CCompositing::captureSoftMask(IDOMSoftMaskBrush& mask, Rect deviceArea, int32_t id) {
+    constexpr int32_t byLuminosity = 1, byAlpha = 2;
+    const shared_ptr<IDOMTransparencyGroup> group = mask.getTransparencyGroup();
+    const shared_ptr<IDOMColorSpace> space = m_colors.getBlendingSpace(*group);
+    const CSurroundingsGuard around(m_around);
+    check(gs_push(m_ctx));
+    co_await m_colors.dropDeviceFunctions();
+    // Without a space of its own the mask must still not inherit the pattern of an earlier mark.
+    const shared_ptr<IDOMColorSpace> initial = space ? space : IDOMColorSpaceDeviceGray::create(m_page.factory);
+    co_await m_colors.setColorSpace(initial);
+
+    CDictBuilder entries(m_ctx, 0);
+    entries.put("Group"_n,
+                m_captures.makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout()));
+    entries.put("ID"_n, ps_value::of_int(id));
+    entries.put("SMask"_n, ps_value::of_int(mask.getMaskType() == IDOMSoftMaskBrush::eAlpha ? byAlpha : byLuminosity));
+    if (const shared_ptr<IDOMColor> backdrop = mask.getBackdropColor(); backdrop && space)
+        entries.put("BC"_n, numberArray(m_ctx, m_colors.componentsOf(*backdrop, *space)));
+    if (const shared_ptr<IDOMFunction> transfer = mask.getTransferFunction();
+        transfer && transfer->getNumInputs() == 1 && transfer->getNumOutputs() == 1)
+        entries.put("TR"_n, functionDictionary(m_ctx, transfer));
+    m_colors.setRenderingIntent({}, nullptr);
+    m_captures.beginCaptureInPlace(entries.dict, deviceArea);
+
+    {
+        const CSurroundingsGuard inMask(m_around);
+        m_around.knockout = group->getKnockout();
+        m_around.keepsColor = false;
+        ++m_around.softMaskDepth;
+        m_space.concatTransform(mask.getTransform());
+        if (group->getOpacity() == 1)
+            co_await m_nodes.paintGroup(*group);
+        else
+            co_await m_nodes.paintTransparencyGroup(*group);
+    }
+    co_await m_captures.endCapture(true); // placing such a form paints nothing: it defines the mask
+    co_await engine(gs_pop(m_ctx));
 }
 
 } // namespace DIZ::domadapter

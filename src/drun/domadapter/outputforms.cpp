@@ -163,7 +163,7 @@ CPaintTask CPDFPainter::writeFormInstance(IDOMFormInstance& instance) {
         co_await placeForm(*form);
     if (composited)
         co_await m_compositing.endGroup();
-    m_compositing.restoreTransparency(outside);
+    restoreTransparency(outside);
     co_await m_space.leave(place);
 }
 
@@ -178,7 +178,7 @@ CPaintTask CPDFPainter::placeForm(IDOMForm& form) {
                                                    box, group);
         m_colors.setRenderingIntent({group->getRenderingIntent(), group->getBlackPointCompensation()}, nullptr);
     } else {
-        m_compositing.resetTransparency();
+        resetTransparency();
         m_colors.setRenderingIntent({}, nullptr);
     }
 
@@ -192,7 +192,7 @@ CPaintTask CPDFPainter::placeForm(IDOMForm& form) {
         co_await captureForm(form, form.getMatrix(), group, entries, written);
         captured[key] = written;
     }
-    co_await m_compositing.placeCapture(captured[key], state().ctm);
+    co_await m_captures.placeCapture(captured[key], state().ctm);
 }
 
 CPaintTask CPDFPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTransparencyGroup* group, CDictBuilder& entries,
@@ -208,10 +208,9 @@ CPaintTask CPDFPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTranspare
         if (space)
             co_await m_colors.setColorSpace(space);
         entries.put("Group"_n,
-                    m_compositing.makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout()));
+                    m_captures.makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout()));
     }
-    m_compositing.beginCapture(entries.dict, form.getBounds(false, true), matrix, state().ctm);
-    written = m_page.output->captures.back().form;
+    written = m_captures.beginCapture(entries.dict, form.getBounds(false, true), matrix, state().ctm);
     if (group) {
         const CSurroundingsGuard around(m_around);
         m_around.knockout |= group->getKnockout();
@@ -219,7 +218,7 @@ CPaintTask CPDFPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTranspare
     } else {
         co_await paintNodes(form.firstChild());
     }
-    co_await m_compositing.endCapture(false);
+    co_await m_captures.endCapture(false);
 }
 
 CPaintTask CPDFPainter::writeAppearance(IDOMForm& form, int32_t number, int32_t generation) {
@@ -267,10 +266,10 @@ CPaintTask CPDFPainter::paintCell(IDOMNode& first) {
     for (IDOMNode* node = &first; node && !nestsPatterns; node = node->nextSibling())
         nestsPatterns = usesPatterns(*node);
     if (nestsPatterns)
-        m_compositing.beginCaptureInPlace(CDictBuilder(m_ctx, 0).dict, m_space.visibleArea(emptyRect));
+        m_captures.beginCaptureInPlace();
     co_await paintNodes(&first);
     if (nestsPatterns)
-        co_await m_compositing.endCapture(true);
+        co_await m_captures.endCapture(true);
 }
 
 // ----- long runs
@@ -304,13 +303,13 @@ CPaintTask CPDFPainter::writeInBigForms(IDOMNode* first) {
         // A form for one resource would save none.
         const bool worthAForm = total > 1;
         if (worthAForm) {
-            m_compositing.resetTransparency();
+            resetTransparency();
             m_colors.setRenderingIntent({}, nullptr);
-            m_compositing.beginCaptureInPlace(CDictBuilder(m_ctx, 0).dict, m_space.visibleArea(emptyRect));
+            m_captures.beginCaptureInPlace();
         }
         co_await paintRun(first, end);
         if (worthAForm)
-            co_await m_compositing.endCapture(true);
+            co_await m_captures.endCapture(true);
         first = end;
     }
 }

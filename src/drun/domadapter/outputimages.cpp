@@ -219,7 +219,7 @@ CPaintTask CImages::sendWholeImage(CWrittenImage& image, CColorManagement manage
         if (use == eBrushUse::nothing)
             co_return;
     }
-    m_compositing.sendTransparency();
+    sendTransparency();
 
     const Rect viewport = brush.getViewport();
     const double sx = viewport.width / area.width, sy = viewport.height / area.height;

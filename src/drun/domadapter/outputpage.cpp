@@ -39,7 +39,7 @@ CPaintTask COutputPainter::paintPage(IDOMFixedPage& page) {
     m_page.blackPointCompensation = eBPCNone;
     m_page.pageHasTransparency = false; // Where the format has none, the page was flattened before it came here.
     state().paint_flags &= ~uint32_t{paint_stroke_adjust}; // strokes bring their own
-    m_compositing.sendTransparency(true);
+    sendTransparency(true);
     co_await describePage(page);
     m_space.setPaper(page.getWidth(), page.getHeight());
     co_await paintNodes(page.firstChild());
@@ -67,7 +67,7 @@ CPaintTask CPDFPainter::describePage(IDOMFixedPage& page) {
     if (m_page.pageHasTransparency && (space || m_around.knockout)) {
         if (space)
             co_await m_colors.setColorSpace(space);
-        attributes = m_compositing.makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout());
+        attributes = m_captures.makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout());
     }
     const ps_holder held(m_ctx, attributes);
     check(ps_dict_put(m_ctx, m_ctx->userdict, engineName(m_ctx, "PageGroupDict"), ps_ref(attributes)));

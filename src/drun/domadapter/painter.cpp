@@ -89,9 +89,10 @@ std::unique_ptr<CPainter> CPainter::create(rip_context* ctx) {
 CPainter::CPainter(rip_context* ctx, CPageContext& page)
     : CPainterPart(ctx, page), m_outside(page.around), m_space(ctx, page), m_colors(ctx, page),
       m_work(ctx, page, m_space), m_brushes(ctx, page, m_space, m_colors, m_work),
-      m_compositing(ctx, page, m_space, m_colors, m_work, m_brushes, *this),
+      m_captures(ctx, page, m_space, m_colors),
+      m_compositing(ctx, page, m_space, m_colors, m_work, m_brushes, m_captures, *this),
       m_images(ctx, page, m_space, m_colors, m_brushes, m_compositing),
-      m_paths(ctx, page, m_space, m_colors, m_work, m_brushes, m_compositing, m_images, *this),
+      m_paths(ctx, page, m_space, m_colors, m_work, m_brushes, m_captures, m_compositing, m_images, *this),
       m_text(ctx, page, m_space, m_colors, m_work, m_brushes, m_compositing, m_paths, *this) {
     m_around.keepsColor = m_around.isInTranslucentGroup = m_around.overprintIsSearched = false;
 }
@@ -181,10 +182,10 @@ CPaintTask CPainter::paintCanvas(IDOMCanvas& canvas) {
     {
         const CSurroundingsGuard around(m_around);
         m_around.hardEdges |= hardens;
-        m_compositing.sendHardEdges();
+        sendHardEdges();
         co_await paintTransparencyGroup(canvas);
     }
-    m_compositing.sendHardEdges();
+    sendHardEdges();
 }
 
 CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
@@ -215,7 +216,7 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
         co_await m_paths.writeObject(group, object);
     } else if (!m_space.clipIsEmpty()) {
         co_await paintComposited(group, knockout);
-        m_compositing.sendTransparency();
+        sendTransparency();
     }
     co_await m_space.leave(place);
 }
@@ -286,7 +287,7 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
             co_await m_compositing.endGroup();
     }
     if (composited)
-        m_compositing.sendTransparency();
+        sendTransparency();
     co_await m_space.leave(outer);
 }
 

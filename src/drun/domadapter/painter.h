@@ -45,6 +45,7 @@ protected:
     CColors m_colors;
     CWork m_work;
     CBrushes m_brushes;
+    CCaptures m_captures;
     CCompositing m_compositing;
     CImages m_images;
     CPaths m_paths;

@@ -21,6 +21,13 @@ protected:
         const tr_params& now = m_around.transparency;
         return m_page.pageHasTransparency && (now.fill_alpha < 1 || now.soft_mask || now.mode != blend_mode::normal);
     }
+
+    // ----- what the devices know of the surroundings
+    void sendTransparency(bool force = false);
+    void restoreTransparency(const tr_params& before);
+    void resetTransparency();
+    void sendHardEdges();
+
     // Reports what can't be drawn. A job that writes fails instead.
     void reportMissing(const char* kind) const;
 

@@ -163,7 +163,7 @@ CPaintTask CPaths::writeObject(IDOMTransparencyGroup& group, rip_path* outline) 
     co_await m_colors.setOverprint(false, false);
     eBrushUse use = eBrushUse::paint;
     co_await m_brushes.setBrush(*filled.getFill(), colorManagementOf(filled), use);
-    m_compositing.sendTransparency();
+    sendTransparency();
     const bool isEvenOdd = filled.getGeometry()->getFillRule() == eFillEvenOdd;
     co_await engine(dev_fill_current(m_ctx, outline, isEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
     m_around.transparency = marks;
@@ -171,7 +171,7 @@ CPaintTask CPaths::writeObject(IDOMTransparencyGroup& group, rip_path* outline) 
     co_await strokeOutline(stroked, *stroked.getStroke(), outline);
     co_await m_space.leave(place);
     check(dev_control(m_ctx, control::group_end));
-    m_compositing.restoreTransparency(outside);
+    restoreTransparency(outside);
 }
 
 shared_ptr<IDOMNode> CPaths::evenOut(IDOMPathNode& path) {
@@ -237,7 +237,7 @@ CPaintTask CPaths::paintShape(IDOMPathNode& path) {
         // Returns whether the shape needs a clip. The marks that a brush shows have edges of their own.
         const auto setEdges = [&](const IDOMBrush& brush) {
             m_around.hardEdges = hardEdges && brush.getBrushType() != eVisualBrush;
-            m_compositing.sendHardEdges();
+            sendHardEdges();
             return hardEdges && !m_around.isInCell && brush.getBrushType() != eSolidColorBrush &&
                    state().ctm_inv_det != 0;
         };
@@ -252,10 +252,10 @@ CPaintTask CPaths::paintShape(IDOMPathNode& path) {
             co_await strokePath(path, *stroke, *geometry, setEdges(*stroke));
         }
         m_around.hardEdges = hardEdges;
-        m_compositing.sendHardEdges();
+        sendHardEdges();
         if (grouped)
             co_await m_compositing.endGroup();
-        m_compositing.restoreTransparency(outside);
+        restoreTransparency(outside);
     }
     co_await m_space.leave(place);
 }
@@ -299,7 +299,7 @@ CPaintTask CPaths::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeomet
     co_await m_brushes.setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
         co_return;
-    m_compositing.sendTransparency();
+    sendTransparency();
     const bool grouped = m_compositing.isWrittenAsGroup(brush, true);
     if (grouped)
         m_compositing.beginGroup({-1, -1, 0}, path.getBounds(false, true));
@@ -368,7 +368,7 @@ CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     co_await m_brushes.setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
         co_return;
-    m_compositing.sendTransparency();
+    sendTransparency();
     const bool grouped = m_compositing.isWrittenAsGroup(brush, false);
     if (grouped)
         m_compositing.beginGroup({-1, -1, 0}, path.getBounds(false, true));
@@ -384,7 +384,7 @@ CPaintTask CPaths::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* 
     co_await m_brushes.setBrush(brush, colorManagementOf(pen), use);
     if (use == eBrushUse::nothing)
         co_return;
-    m_compositing.sendTransparency();
+    sendTransparency();
     const bool grouped = m_compositing.isWrittenAsGroup(brush, false);
     if (grouped)
         m_compositing.beginGroup({-1, -1, 0}); // The outline may be that of a text.
@@ -409,7 +409,7 @@ CPaintTask CPaths::paintVisual(IDOMVisualBrush& brush) {
         // Each node sets its own transparency: that of the brush and its path needs a group.
         const bool grouped = isComposited();
         if (grouped) {
-            m_compositing.sendTransparency();
+            sendTransparency();
             m_compositing.beginGroup({-1, -1, 0}, from);
         }
         const CShownContent shown(m_page, visual.get());
@@ -444,7 +444,7 @@ CPaintTask CPaths::writeResource(IDOMPathNode& path) {
         co_return;
     }
     const tr_params outside = m_around.transparency;
-    m_compositing.resetTransparency();
+    resetTransparency();
     m_colors.setRenderingIntent({}, nullptr);
     auto& captured = m_page.output->geometryForms;
     if (!captured.contains(key)) {
@@ -452,16 +452,15 @@ CPaintTask CPaths::writeResource(IDOMPathNode& path) {
         const Rect bounds = unplaced->getBounds(true, true);
         const double margin = std::max(bounds.width, bounds.height) / 8;
         const CDictBuilder entries(m_ctx, 0);
-        m_compositing.beginCapture(
+        dist_form* const written = m_captures.beginCapture(
             entries.dict, {bounds.x - margin, bounds.y - margin, bounds.width + 2 * margin, bounds.height + 2 * margin},
             Matrix(), state().ctm);
-        dist_form* const written = m_page.output->captures.back().form;
         co_await m_nodes.paintNodes(unplaced.get());
-        co_await m_compositing.endCapture(false);
+        co_await m_captures.endCapture(false);
         captured[key] = written;
     }
-    co_await m_compositing.placeCapture(captured[key], state().ctm);
-    m_compositing.restoreTransparency(outside);
+    co_await m_captures.placeCapture(captured[key], state().ctm);
+    restoreTransparency(outside);
     co_await m_space.leave(place);
 }
 

@@ -9,9 +9,9 @@ namespace DIZ::domadapter {
 class CPaths : CPainterPart {
 public:
     CPaths(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors, CWork& work, CBrushes& brushes,
-           CCompositing& compositing, CImages& images, INodes& nodes)
+           CCaptures& captures, CCompositing& compositing, CImages& images, INodes& nodes)
         : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_work(work), m_brushes(brushes),
-          m_compositing(compositing), m_images(images), m_nodes(nodes) {}
+          m_captures(captures), m_compositing(compositing), m_images(images), m_nodes(nodes) {}
 
     CPaintTask paintPath(IDOMPathNode& path);
     // Strokes an outline in device space with the pen of a path node.
@@ -41,6 +41,7 @@ private:
     CColors& m_colors;
     CWork& m_work;
     CBrushes& m_brushes;
+    CCaptures& m_captures;
     CCompositing& m_compositing;
     CImages& m_images;
     INodes& m_nodes;

@@ -41,7 +41,7 @@ CPaintTask CPixelPainter::paintPage(IDOMFixedPage& page) {
     m_around = {.blendingSpace = blendingSpace.get(), .knockout = knockout && m_page.pageHasTransparency};
     m_page.sentHardEdges = false;
     m_page.blackPointCompensation = eBPCNone;
-    m_compositing.sendTransparency(true);
+    sendTransparency(true);
     tr_group_params params{-1, -1, tr_group_isolated | (knockout ? tr_group_knockout : 0)};
     if (!m_page.pageHasTransparency)
         params.flags |= tr_group_opaque;
@@ -50,7 +50,7 @@ CPaintTask CPixelPainter::paintPage(IDOMFixedPage& page) {
     if (blendingSpace && !m_page.keepsInks)
         co_await m_compositing.blendIn(blendingSpace, params);
     m_compositing.beginGroup(params);
-    m_compositing.resetTransparency();
+    resetTransparency();
     const CPageView* view = m_page.view ? &*m_page.view : nullptr;
     m_space.setPaper(view ? view->width : page.getWidth(), view ? view->height : page.getHeight());
     const CPlace place = m_space.enter(
@@ -81,8 +81,8 @@ CPaintTask CPixelPainter::abandonNode(const CEngineState& before) {
     if (const int left = ps_operand_count(m_ctx) - before.operands; left > 0)
         ps_pop(m_ctx, left);
     m_space.setTransform(before.userToDevice);
-    m_compositing.sendHardEdges();
-    m_compositing.sendTransparency(true);
+    sendHardEdges();
+    sendTransparency(true);
 }
 
 CPaintTask CPixelPainter::paintRun(IDOMNode* node, IDOMNode* end) {

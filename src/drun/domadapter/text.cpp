@@ -213,7 +213,7 @@ CPaintTask CText::paintGlyphs(IDOMGlyphs& run) {
                                        run.getOverprintMode()); // Patterns and shadings are made with it.
         co_await m_brushes.setBrush(*brush, management, use);
         if (use == eBrushUse::paint) {
-            m_compositing.sendTransparency();
+            sendTransparency();
             // Simulated bold paints the edge of each letter twice, and drawn glyphs set their own transparency.
             const bool drawn = run.getFont()->getFontType() == eFontType3;
             const bool composited = !m_page.output && isComposited();
@@ -234,7 +234,7 @@ CPaintTask CText::paintGlyphs(IDOMGlyphs& run) {
         }
         if (masked)
             co_await m_compositing.endGroup();
-        m_compositing.restoreTransparency(outside);
+        restoreTransparency(outside);
     }
     co_await m_space.leave(place);
 }
@@ -304,7 +304,7 @@ CPaintTask CText::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
         co_await engine(gs_pop(m_ctx));
         if (eachGrouped) {
             co_await m_compositing.endGroup();
-            m_compositing.restoreTransparency(ofText);
+            restoreTransparency(ofText);
         }
     }
     m_space.setTransform(before);
@@ -366,7 +366,7 @@ CPaintTask CText::paintCharPathGroup(IDOMCharPathGroup& group, IDOMTransparencyG
         if (hasFunctions)
             co_await engine(gs_pop(m_ctx));
     }
-    m_compositing.restoreTransparency(outside);
+    restoreTransparency(outside);
     co_await m_space.leave(place);
 }
 
