@@ -1,29 +1,21 @@
 // What marks are painted with: brushes, colours, and colour spaces as the engine has them.
-#include "dom/paint/dombrush.h"
+#include "drun/domadapter/brushes.h"
 
-#include "common/libcmm/complexcolor.h"
 #include "controller/losses.h"
-#include "dom/nodes/domcanvas.h"
 #include "dom/domclone.h"
+#include "dom/nodes/domopacity.h"
+#include "dom/nodes/dompath.h"
+#include "dom/nodes/domsearch.h"
+#include "dom/paint/dombrush.h"
 #include "dom/paint/domcolor.h"
-#include "dom/paint/domcolorspace.h"
 #include "dom/paint/domgradient.h"
 #include "dom/paint/dommaskedbrush.h"
-#include "dom/nodes/domopacity.h"
-#include "dom/nodes/domsearch.h"
-#include "dom/nodes/dompath.h"
-#include "dom/domproperties.h"
 #include "dom/paint/domshading.h"
 #include "dom/paint/domtilingbrush.h"
 #include "dom/paint/domvisualbrush.h"
-#include "drun/domadapter/enginevalues.h"
-#include "drun/domadapter/transparencycheck.h"
-#include "drun/domadapter/brushes.h"
 #include "drun/domadapter/brushmasks.h"
+#include "drun/domadapter/transparencycheck.h"
 #include "drun/engineterms.h"
-
-#include <cmath>
-#include <vector>
 
 namespace DIZ::domadapter {
 

@@ -2,11 +2,10 @@
 
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputstate.h"
-#include "rip/graphics/pattern.h"
 #include "rip/distiller/device/forms.h"
+#include "rip/graphics/pattern.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace DIZ::domadapter {
 namespace {

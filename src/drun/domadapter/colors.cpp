@@ -9,6 +9,8 @@
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
 
+#include <utility>
+
 namespace DIZ::domadapter {
 namespace {
 

@@ -1,18 +1,18 @@
 // Colour spaces as the engine has them. Each is made once for a page.
-#include "dom/paint/domcolorspace.h"
+#include "drun/domadapter/colors.h"
 
 #include "common/libcmm/colormanager.h"
 #include "controller/attempt.h"
+#include "controller/streams/edlstream.h"
 #include "controller/values/edlbuffer.h"
 #include "controller/values/edlhash.h"
-#include "controller/streams/edlstream.h"
 #include "dom/nodes/domgroup.h"
+#include "dom/paint/domcolorspace.h"
 #include "dom/paint/domdevicen.h"
 #include "dom/paint/domfunction.h"
 #include "dom/resources/domiccprofile.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
-#include "drun/domadapter/colors.h"
 #include "rip/colour/cms.h"
 
 #include <algorithm>

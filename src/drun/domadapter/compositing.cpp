@@ -1,26 +1,21 @@
 #include "drun/domadapter/compositing.h"
 
-#include "dom/paint/dombrush.h"
+#include "dom/domproperties.h"
 #include "dom/nodes/domnode.h"
 #include "dom/nodes/domopacity.h"
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
+#include "dom/paint/dombrush.h"
 #include "dom/paint/domgradient.h"
 #include "dom/paint/domshading.h"
 #include "dom/paint/domtilingbrush.h"
-#include "dom/paint/domvisualbrush.h"
-#include "dom/domproperties.h"
 #include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/transparencycheck.h"
-#include "rip/graphics/pattern.h"
-#include "rip/displaylist/store.h"
-#include "rip/graphics/pagerecord.h"
 #include "rip/graphics/path.h"
+#include "rip/graphics/pattern.h"
+#include "rip/transparency/compositor.h"
 
-#include <algorithm>
-#include <cmath>
-#include <cstring>
 #include <utility>
 
 namespace DIZ::domadapter {

@@ -1,15 +1,13 @@
 // What a node says to the output device: transfer functions, undercolour removal, black generation and tolerances.
-#include "dom/nodes/devicefunctions.h"
-
-#include "dom/paint/domfunction.h"
-#include "dom/nodes/domglyphs.h"
-#include "dom/nodes/dompath.h"
-#include "drun/domadapter/functions.h"
 #include "drun/domadapter/colors.h"
+
+#include "controller/values/pvalue.h"
+#include "dom/nodes/devicefunctions.h"
+#include "dom/nodes/domnode.h"
+#include "dom/paint/domfunction.h"
+#include "drun/domadapter/functions.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "rip/fonts/font.h"
-#include "rip/kernel/exec.h"
-#include "controller/values/pvalue.h"
 #include "rip/graphics/image.h"
 
 #include <array>

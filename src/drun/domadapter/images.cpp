@@ -1,38 +1,36 @@
 #include "drun/domadapter/images.h"
 
-#include "dom/paint/domcolor.h"
-#include "dom/resources/domimage.h"
-
 #include "common/libcmm/colormanager.h"
 #include "common/libpack/imagecodec.h"
+#include "common/libpack/imagefilters.h"
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
+#include "controller/losses.h"
+#include "controller/values/edlhash.h"
+#include "dom/geometry/domgeometry.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/paint/componentrange.h"
+#include "dom/paint/domcolor.h"
 #include "dom/paint/domfunction.h"
-#include "dom/geometry/domgeometry.h"
-#include "dom/resources/domiccprofile.h"
 #include "dom/paint/domimagebrush.h"
-#include "dom/resources/domimagefilter.h"
 #include "dom/paint/dommaskedbrush.h"
+#include "dom/resources/domimage.h"
+#include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/outputstate.h"
-#include "drun/domadapter/enginevalues.h"
-#include "common/libpack/imagefilters.h"
-#include <cstdlib>
-#include "rip/graphics/adapterrequests.h"
-#include "rip/images/downsample.h"
-#include "rip/graphics/image.h"
-#include "controller/losses.h"
 #include "drun/domadapter/reducedmask.h"
-#include "controller/values/edlhash.h"
+#include "rip/graphics/adapterrequests.h"
+#include "rip/graphics/image.h"
+#include "rip/images/downsample.h"
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
 #include <numeric>
 #include <optional>
+#include <utility>
 
 namespace DIZ::domadapter {
 namespace {

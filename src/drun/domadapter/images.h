@@ -2,7 +2,7 @@
 #pragma once
 
 #include "dom/domtypes.h"
-#include "drun/domadapter/compositing.h"
+#include "drun/domadapter/brushes.h"
 
 namespace DrunVexa {
 class IPDFObject;
@@ -15,9 +15,8 @@ struct CWrittenImage;
 
 class CImages : CPainterPart {
 public:
-    CImages(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors, CBrushes& brushes,
-            CCompositing& compositing)
-        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_brushes(brushes), m_compositing(compositing) {}
+    CImages(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors, CBrushes& brushes)
+        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_brushes(brushes) {}
 
     CPaintTask paintImage(IDOMImageBrush& brush, const CColorManagement& management);
 
@@ -36,7 +35,6 @@ private:
     CUserSpace& m_space;
     CColors& m_colors;
     CBrushes& m_brushes;
-    CCompositing& m_compositing;
 };
 
 // Returns the further entries of an image or a form, without those that the job's standard forbids. It returns null

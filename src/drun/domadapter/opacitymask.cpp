@@ -1,37 +1,24 @@
 // Opacity masks: groups that the engine draws aside, and whose luminosity or alpha then masks what is painted. Brushes
 // with transparent parts become masks of themselves.
-#include "dom/paint/dommaskedbrush.h"
+#include "drun/domadapter/compositing.h"
 
-#include "common/libpack/imagecodec.h"
-#include "controller/attempt.h"
-#include "controller/edlerror.h"
-#include "controller/losses.h"
 #include "dom/domclone.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompath.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
-#include "dom/geometry/domgeometry.h"
-#include "dom/paint/domgradient.h"
-#include "dom/nodes/domgroup.h"
-#include "dom/resources/domiccprofile.h"
-#include "dom/resources/domimage.h"
-#include "dom/resources/domimagefilter.h"
-#include "dom/nodes/dompath.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/cachekey.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
-#include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/outputstate.h"
-#include "drun/domadapter/brushmasks.h"
-#include "drun/domadapter/compositing.h"
-#include "drun/domadapter/transparencycheck.h"
 #include "drun/engineterms.h"
-#include "dom/nodes/contentdetails.h"
-#include "common/pdfobjects/pdfobject.h"
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 namespace DIZ::domadapter {
 namespace {

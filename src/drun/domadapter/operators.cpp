@@ -1,18 +1,17 @@
 // The operators behind the procedures that draw pages, and the frame that painting runs in.
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
-#include "controller/text/textencoding.h"
-#include "dom/paint/domcolorspace.h"
+#include "dom/nodes/contentdetails.h"
 #include "dom/nodes/domform.h"
-#include "dom/paint/domimagebrush.h"
-#include "dom/paint/domtilingbrush.h"
 #include "dom/nodes/domnode.h"
 #include "dom/nodes/dompage.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/paint/domtilingbrush.h"
 #include "drun/domadapter/glyphoperators.h"
 #include "drun/domadapter/outputpainter.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/sdkobject.h"
-#include "dom/nodes/contentdetails.h"
 #include "rip/graphics/operators.h"
 
 #include <memory>

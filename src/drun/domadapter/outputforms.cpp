@@ -1,22 +1,23 @@
 // Forms in PDF jobs: each is written once and then only placed. Paths that are resources and very long runs of nodes
 // become forms, too.
-#include "dom/nodes/domform.h"
+#include "drun/domadapter/outputpainter.h"
 
 #include "common/pdfobjects/pdfobject.h"
+#include "controller/values/edlhash.h"
+#include "dom/domproperties.h"
+#include "dom/geometry/domgeometry.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/nodes/domcanvas.h"
-#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
-#include "dom/domhashing.h"
-#include "dom/paint/domimagebrush.h"
 #include "dom/nodes/dompath.h"
-#include "dom/domproperties.h"
-#include "dom/nodes/domsearch.h"
-#include "controller/values/edlhash.h"
+#include "dom/paint/domimagebrush.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputstate.h"
-#include "drun/domadapter/outputpainter.h"
 #include "drun/domadapter/sdkobject.h"
+
+#include <algorithm>
+#include <utility>
 
 namespace DIZ::domadapter {
 namespace {

@@ -1,25 +1,27 @@
 // Images in PDF jobs. An image keeps its soft mask, its alternates and its layers, is written once however often it is
 // painted, and where that can be its data is copied. What has to be decoded goes the way of all rows
 // (imagepainter.cpp).
-#include "common/libpack/imagecodec.h"
+#include "drun/domadapter/images.h"
+
 #include "common/pdfobjects/pdfobject.h"
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "controller/values/edlhash.h"
-#include "dom/nodes/contentdetails.h"
-#include "dom/geometry/domgeometry.h"
 #include "dom/domhashing.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/contentdetails.h"
+#include "dom/paint/dommaskedbrush.h"
 #include "dom/resources/domiccprofile.h"
 #include "dom/resources/domimagefilter.h"
-#include "dom/paint/dommaskedbrush.h"
+#include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/outputstate.h"
-#include "drun/domadapter/brushmasks.h"
-#include "drun/domadapter/images.h"
 #include "drun/domadapter/passthrough.h"
 #include "rip/transparency/compositor.h"
+
+#include <utility>
 
 namespace DIZ::domadapter {
 namespace {} // namespace

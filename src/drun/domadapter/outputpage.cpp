@@ -1,11 +1,12 @@
 // Pages of jobs that write documents, and the layers and tags on them.
+#include "drun/domadapter/outputpainter.h"
+
+#include "dom/domproperties.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
-#include "dom/domproperties.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputstate.h"
-#include "drun/domadapter/outputpainter.h"
 #include "rip/graphics/adapterrequests.h"
 
 namespace DIZ::domadapter {

@@ -2,12 +2,15 @@
 #include "drun/domadapter/text.h"
 
 #include "common/support/glyphsclusters.h"
-#include "dom/paint/dombrush.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/paint/dombrush.h"
 #include "drun/domadapter/glyphplaces.h"
 #include "drun/domadapter/outputfonts.h"
 #include "drun/domadapter/outputstate.h"
 #include "rip/fonts/operators.h"
+
+#include <algorithm>
+#include <utility>
 
 namespace DIZ::domadapter {
 namespace {

@@ -1,32 +1,21 @@
 #include "drun/domadapter/painter.h"
 
-#include "common/libcmm/colormanager.h"
-#include "dom/paint/dombrush.h"
+#include "dom/domproperties.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/contentdetails.h"
 #include "dom/nodes/domcanvas.h"
 #include "dom/nodes/domcharpathgroup.h"
-#include "dom/paint/domcolorspace.h"
 #include "dom/nodes/domform.h"
-#include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domglyph.h"
 #include "dom/nodes/domglyphs.h"
-#include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
-#include "dom/nodes/domsearch.h"
-#include "dom/domproperties.h"
-#include "drun/domadapter/enginevalues.h"
+#include "dom/paint/dombrush.h"
+#include "dom/paint/domcolorspace.h"
 #include "drun/domadapter/outputpainter.h"
 #include "drun/domadapter/pixelpainter.h"
-#include "drun/domadapter/transparencycheck.h"
 #include "rip/graphics/pagerecord.h"
-#include "rip/kernel/losses.h"
-#include "rip/transparency/compositor.h"
-#include "dom/nodes/contentdetails.h"
-#include "controller/attempt.h"
-#include "controller/edlerror.h"
-#include "controller/losses.h"
 
 #include <algorithm>
-#include <utility>
 #include <vector>
 
 namespace DIZ::domadapter {
@@ -89,10 +78,9 @@ std::unique_ptr<CPainter> CPainter::create(rip_context* ctx) {
 CPainter::CPainter(rip_context* ctx, CPageContext& page)
     : CPainterPart(ctx, page), m_outside(page.around), m_space(ctx, page), m_colors(ctx, page),
       m_work(ctx, page, m_space), m_brushes(ctx, page, m_space, m_colors, m_work),
-      m_captures(ctx, page, m_space, m_colors),
+      m_images(ctx, page, m_space, m_colors, m_brushes), m_captures(ctx, page, m_space, m_colors),
       m_compositing(ctx, page, m_space, m_colors, m_work, m_brushes, m_captures, *this),
-      m_images(ctx, page, m_space, m_colors, m_brushes, m_compositing),
-      m_paths(ctx, page, m_space, m_colors, m_work, m_brushes, m_captures, m_compositing, m_images, *this),
+      m_paths(ctx, page, m_space, m_colors, m_work, m_brushes, m_images, m_captures, m_compositing, *this),
       m_text(ctx, page, m_space, m_colors, m_work, m_brushes, m_compositing, m_paths, *this) {
     m_around.keepsColor = m_around.isInTranslucentGroup = m_around.overprintIsSearched = false;
 }

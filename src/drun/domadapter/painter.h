@@ -45,9 +45,9 @@ protected:
     CColors m_colors;
     CWork m_work;
     CBrushes m_brushes;
+    CImages m_images;
     CCaptures m_captures;
     CCompositing m_compositing;
-    CImages m_images;
     CPaths m_paths;
     CText m_text;
 };

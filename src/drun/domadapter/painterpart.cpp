@@ -3,6 +3,8 @@
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 
+#include <utility>
+
 namespace DIZ::domadapter {
 
 void CPainterPart::reportMissing(const char* kind) const {

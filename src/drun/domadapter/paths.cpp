@@ -1,18 +1,16 @@
 #include "drun/domadapter/paths.h"
 
-#include "dom/domclone.h"
+#include "common/libstroker/stroker.h"
 #include "controller/values/edlhash.h"
 #include "dom/domhashing.h"
 #include "dom/domproperties.h"
-#include "dom/paint/dombrush.h"
 #include "dom/geometry/domgeometry.h"
-#include "dom/paint/domimagebrush.h"
-#include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/domopacity.h"
 #include "dom/nodes/dompath.h"
+#include "dom/paint/dombrush.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/paint/dommaskedbrush.h"
 #include "dom/paint/domvisualbrush.h"
-
-#include "common/libstroker/stroker.h"
 #include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputstate.h"
@@ -21,11 +19,9 @@
 #include "rip/graphics/path.h"
 #include "rip/graphics/pathuse.h"
 #include "rip/page/pagerender.h"
-#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 namespace DIZ::domadapter {
 namespace {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "dom/domtypes.h"
+#include "drun/domadapter/compositing.h"
 #include "drun/domadapter/images.h"
 
 namespace DIZ::domadapter {
@@ -9,9 +10,9 @@ namespace DIZ::domadapter {
 class CPaths : CPainterPart {
 public:
     CPaths(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors, CWork& work, CBrushes& brushes,
-           CCaptures& captures, CCompositing& compositing, CImages& images, INodes& nodes)
-        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_work(work), m_brushes(brushes),
-          m_captures(captures), m_compositing(compositing), m_images(images), m_nodes(nodes) {}
+           CImages& images, CCaptures& captures, CCompositing& compositing, INodes& nodes)
+        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_work(work), m_brushes(brushes), m_images(images),
+          m_captures(captures), m_compositing(compositing), m_nodes(nodes) {}
 
     CPaintTask paintPath(IDOMPathNode& path);
     // Strokes an outline in device space with the pen of a path node.
@@ -41,9 +42,9 @@ private:
     CColors& m_colors;
     CWork& m_work;
     CBrushes& m_brushes;
+    CImages& m_images;
     CCaptures& m_captures;
     CCompositing& m_compositing;
-    CImages& m_images;
     INodes& m_nodes;
 };
 

@@ -1,33 +1,32 @@
 // Brushes that the engine knows as patterns: tiles and shadings; and visual brushes that show their content once.
-#include "dom/paint/domtilingbrush.h"
+#include "drun/domadapter/brushes.h"
 
+#include "common/pdfobjects/pdfobject.h"
 #include "dom/domclone.h"
-#include "dom/paint/domcolor.h"
-#include "dom/paint/domcolorspace.h"
-#include "dom/paint/domfunction.h"
 #include "dom/geometry/domgeometry.h"
-#include "dom/paint/dommaskedbrush.h"
-#include "dom/paint/dommeshshading.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/paint/domfunction.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "dom/paint/dommeshshading.h"
 #include "dom/paint/domshading.h"
+#include "dom/paint/domtilingbrush.h"
 #include "dom/paint/domvisualbrush.h"
 #include "drun/domadapter/cachekey.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
-#include "drun/domadapter/brushes.h"
-#include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/sdkobject.h"
 #include "drun/domadapter/transparencycheck.h"
-#include "common/pdfobjects/pdfobject.h"
 #include "rip/displaylist/list.h"
 #include "rip/graphics/pattern.h"
 #include "rip/kernel/numbers.h"
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
+#include <utility>
 
 namespace DIZ::domadapter {
 namespace {

@@ -1,32 +1,30 @@
 #include "drun/domadapter/text.h"
 
-#include "dom/nodes/domglyphs.h"
-
 #include "common/libfont/fontlibrary.h"
+#include "common/pdfobjects/pdfobject.h"
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
-#include "dom/paint/dombrush.h"
-#include "dom/nodes/domcharpathgroup.h"
-#include "dom/nodes/domglyphsutil.h"
 #include "dom/geometry/domcompactgeometry.h"
-#include "dom/resources/domfontopentype.h"
-#include "dom/resources/domfonttype3.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domcharpathgroup.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/nodes/domglyphsutil.h"
 #include "dom/nodes/domopacity.h"
 #include "dom/nodes/dompath.h"
+#include "dom/paint/dombrush.h"
+#include "dom/resources/domfontopentype.h"
+#include "dom/resources/domfonttype3.h"
+#include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/glyphplaces.h"
 #include "drun/domadapter/hintedface.h"
 #include "drun/domadapter/maskglyph.h"
-#include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/printerpixels.h"
 #include "drun/domdv/domdvpath.h"
-#include "common/pdfobjects/pdfobject.h"
 #include "rip/fonts/font.h"
 #include "rip/fonts/program.h"
 
 #include <algorithm>
-#include <numbers>
 #include <utility>
 
 namespace DIZ::domadapter {

@@ -8,7 +8,6 @@
 #include "drun/domadapter/glyphplaces.h"
 #include "drun/domadapter/outputstate.h"
 #include "rip/graphics/path.h"
-#include "rip/graphics/pathuse.h"
 
 #include <algorithm>
 #include <cmath>
