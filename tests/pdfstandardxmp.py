@@ -26,6 +26,12 @@ ADDED_LATER = {
     "http://ns.adobe.com/exif/1.0/aux/": None, "http://ns.adobe.com/camera-raw-settings/1.0/": None,
     "http://ns.adobe.com/xmp/1.0/DynamicMedia/": None, "http://ns.adobe.com/xmp/Identifier/qual/1.0/": None,
 }
+DC, PDF = "{http://purl.org/dc/elements/1.1/}", "{http://ns.adobe.com/pdf/1.3/}"
+INFORMATION = {  # entries of the information dictionary, and the properties that repeat them
+    "/Title": DC + "title", "/Author": DC + "creator", "/Subject": DC + "description", "/Keywords": PDF + "Keywords",
+    "/Producer": PDF + "Producer", "/Creator": f"{{{XAP}}}CreatorTool", "/CreationDate": f"{{{XAP}}}CreateDate",
+    "/ModDate": f"{{{XAP}}}ModifyDate",
+}
 VALUE_TYPES = set("""agentname any boolean choice colorant date dimensions font gpscoordinate guid integer job locale mimetype
                      propername rational real renditionclass resourceevent resourceref text thumbnail time uri url version xpath
                      cfapattern devicesettings flash oecf/sfr""".split())
@@ -47,7 +53,8 @@ def value_of(node, tag):
 class Packet:
     def __init__(self, data):
         text = data[data.find(b"<"):].rstrip(b"\0")
-        descriptions = list(xml.fromstring(text).iter(RDF + "Description"))
+        self.tree = xml.fromstring(text)
+        descriptions = list(self.tree.iter(RDF + "Description"))
         self.properties = {split(tag) for one in descriptions for tag in [*one.attrib, *(child.tag for child in one)]
                            if not tag.startswith((RDF, "{http://www.w3.org/XML/"))}
         language_of = lambda item: item.get("{http://www.w3.org/XML/1998/namespace}lang", "x-default")
@@ -61,6 +68,11 @@ class Packet:
                     self.described.add((namespace, value_of(item, PROPERTY + "name")))
                     self.used_types.add(value_of(item, PROPERTY + "valueType"))
                 self.types |= {value_of(item, TYPE + "type") for item in entry.iterfind(f"{SCHEMA}valueType//{RDF}li")}
+
+    def text_of(self, tag):
+        for node in self.tree.iter(tag):
+            return next((item.text or "" for item in node.iter(RDF + "li")), node.text or "")
+        return ""
 
     def has_unknown_types(self):
         words = lambda name: name.lower().replace("open choice of", "").replace("closed choice of", "").split()

@@ -7,14 +7,18 @@
 
 namespace {
 
+std::string describeBadNumber(const std::string& text) {
+    return ": \"" + text + "\" is no page number. The option pages takes a list such as 1-10,30,100-";
+}
+
 // What follows the digits doesn't matter.
 uint32_t parsePageNumber(const std::string& text) {
     char* end;
     const long long number = std::strtoll(text.c_str(), &end, 10);
     if (end == text.c_str())
-        throw std::invalid_argument("invalid stoi argument");
+        throw std::invalid_argument("invalid stoi argument" + describeBadNumber(text));
     if (number < INT_MIN || number > INT_MAX)
-        throw std::out_of_range("stoi argument out of range");
+        throw std::out_of_range("stoi argument out of range" + describeBadNumber(text));
     return uint32_t(number);
 }
 

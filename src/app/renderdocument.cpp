@@ -1,6 +1,7 @@
 #include "app/renderdocument.h"
 
 #include "app/encoder.h"
+#include "app/filekind.h"
 #include "app/messages.h"
 #include "app/pdfencoder.h"
 #include "app/pdfwriter.h"
@@ -465,6 +466,11 @@ int renderDocument(const CRenderOptions& options) {
         return run.run();
     } catch (...) {
         run.requireSoundData();
-        throw;
+        const std::string wrongContent = describeWrongContent(options.sourcePath);
+        if (wrongContent.empty())
+            throw;
+        printMessage(describeException());
+        printMessage(wrongContent);
+        return exitCodeOfException();
     }
 }

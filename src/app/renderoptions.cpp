@@ -1,5 +1,7 @@
 #include "app/renderoptions.h"
 
+#include "app/messages.h"
+
 #include "platform/thread.h"
 
 #include <algorithm>
@@ -130,8 +132,10 @@ bool CRenderOptions::parse(const std::vector<std::string>& arguments) {
     threads = uint32_t(std::min(platform::processor_count(), 8));
 
     for (size_t i = 2; i < arguments.size(); ++i)
-        if (!parseOption(arguments[i])) {
+        if (const std::string refusal = readOption(arguments[i]); !refusal.empty()) {
+            printMessage(refusal);
             printUsage(programName);
+            printMessage("\n" + refusal); // The usage text has pushed the first line off a small screen.
             return false;
         }
     if (overprintpreview && (targetSpace == TargetSpace::rgb || targetSpace == TargetSpace::gray))
@@ -139,12 +143,10 @@ bool CRenderOptions::parse(const std::vector<std::string>& arguments) {
     return true;
 }
 
-bool CRenderOptions::parseOption(const std::string& argument) {
+std::string CRenderOptions::readOption(const std::string& argument) {
     const size_t equals = argument.find('=');
-    if (equals == std::string::npos) {
-        std::fprintf(stderr, "\"%s\" is no option of the form key=value.\n", argument.c_str());
-        return false;
-    }
+    if (equals == std::string::npos)
+        return "\"" + argument + "\" is no option of the form key=value.";
     const std::string key = lowerCase(argument.substr(0, equals));
     const std::string text = argument.substr(equals + 1);
     const std::string value = lowerCase(text);
@@ -197,10 +199,7 @@ bool CRenderOptions::parseOption(const std::string& argument) {
                         optionalContentEvent))
             expected = "none, view, print or export";
     } else {
-        std::fprintf(stderr, "Parameter %s not recognized.\n", key.c_str());
-        return false;
+        return "Parameter " + key + " not recognized.";
     }
-    if (expected)
-        std::fprintf(stderr, "Parameter %s can't be \"%s\": it takes %s.\n", key.c_str(), text.c_str(), expected);
-    return !expected;
+    return expected ? "Parameter " + key + " can't be \"" + text + "\": it takes " + expected + "." : "";
 }

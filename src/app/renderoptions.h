@@ -44,7 +44,8 @@ struct CRenderOptions {
     bool parse(const std::vector<std::string>& arguments);
 
 private:
-    bool parseOption(const std::string& argument);
+    // Returns why the option is refused, or an empty string.
+    std::string readOption(const std::string& argument);
 };
 
 void printUsage(const std::string& programName);

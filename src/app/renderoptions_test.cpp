@@ -1,5 +1,7 @@
 #include "app/renderoptions.h"
 
+#include "app/filekind.h"
+#include "platform/file.h"
 #include "platform/thread.h"
 
 #include <gtest/gtest.h>
@@ -65,7 +67,7 @@ TEST(RenderOptions, laterOptionsWinAndNamesKeepTheirCase) {
     EXPECT_EQ(parseOptions({"overprintpreview=true", "targetspace=rgb"}).targetSpace, TargetSpace::cmyk);
 }
 
-// The first line names what was wrong; the usage text follows.
+// The first line and the last one name what was wrong. The usage text stands between them.
 TEST(RenderOptions, refusalsNameTheirReason) {
     for (const char* option : {"res=72dpi",
                                "res=",
@@ -93,6 +95,7 @@ TEST(RenderOptions, refusalsNameTheirReason) {
         const std::string key = std::string(option).substr(0, std::string(option).find('='));
         EXPECT_NE(line.find(key), std::string::npos) << options.message;
         EXPECT_EQ(options.message.find("Usage: vexa <source file>"), line.size() + 1) << option;
+        EXPECT_TRUE(options.message.ends_with("\n" + line + "\n")) << option;
     }
     EXPECT_EQ(Parsed({"a.pdf"}).message.find("Usage: "), 0u);
 }
@@ -105,6 +108,32 @@ TEST(RenderOptions, fileTypes) {
         EXPECT_THROW(inputFormatForPath(path), std::invalid_argument) << path;
     for (const char* path : {"NONE", "x.tiff", "x.jpeg", "x.ps"})
         EXPECT_THROW(outputTypeForPath(path), std::invalid_argument) << path;
+}
+
+TEST(FileKind, isToldWhereTheNameIsWrong) {
+    const struct {
+        const char *name, *content, *message; // The message follows the name.
+    } cases[] = {
+        {"a.pdf", "%!PS\n", " begins like a PostScript file: its name should end in .ps or .eps"},
+        {"a.pdf", "Dear reader", " doesn't begin like a PDF file"},
+        {"a.PDF", "junk\n%PDF-1.4", ""},
+        {"a.ps", "%PDF-1.4", " begins like a PDF file: its name should end in .pdf"},
+        {"a.ps", "showpage", ""},
+        {"a.eps", "\xC5\xD0\xD3\xC6", ""},
+        {"a.oxps", "PK\3\4", ""},
+        {"a.xps", "\n <html>", " begins like a web page or XML file, which can't be read"},
+        {"a.pxl", "\x1b%-12345X@PJL", ""},
+        {"a.zip", "", " is empty"},
+    };
+    for (const auto& c : cases) {
+        const std::string path = testing::TempDir() + "filekind" + c.name;
+        platform::file file;
+        ASSERT_TRUE(file.open(path, platform::open_write | platform::open_create | platform::open_truncate));
+        ASSERT_TRUE(file.write(c.content, std::strlen(c.content)) && file.close());
+        EXPECT_EQ(describeWrongContent(path), *c.message ? path + c.message : "") << c.content;
+        platform::remove_file(path);
+    }
+    EXPECT_EQ(describeWrongContent("/nowhere.pdf"), "");
 }
 
 TEST(OutputPattern, oneNumberAndNothingElse) {
@@ -145,7 +174,13 @@ TEST(PageRanges, asPeopleWriteThem) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(listPages(parsePageRanges(c.text), 10), c.pages) << c.text;
-    for (const char* text : {"x2", "1,,2", "1-x"})
+    try {
+        parsePageRanges("3,x2");
+        ADD_FAILURE();
+    } catch (const std::invalid_argument& error) {
+        EXPECT_EQ(std::string(error.what()).find("invalid stoi argument: \"x2\" is no page number."), 0u);
+    }
+    for (const char* text : {"1,,2", "1-x"})
         EXPECT_THROW(parsePageRanges(text), std::invalid_argument) << text;
     EXPECT_THROW(parsePageRanges("99999999999"), std::out_of_range);
     EXPECT_EQ(listPages(parsePageRanges("1-2147483647"), 2), (Pages{1, 2}));

@@ -1,11 +1,11 @@
 #include "dom/domproperties.h"
 
 #include "dom/nodes/domnode.h"
+#include "dom/sharedvalue.h"
 
 #include "controller/edlerror.h"
 
 #include <algorithm>
-#include <array>
 
 namespace DIZ {
 
@@ -45,7 +45,7 @@ std::string_view CEDLNodeProperties::Entry::key() const {
 
 const CEDLNodeProperties::Entry* CEDLNodeProperties::findEntry(std::string_view key) const {
     int32_t id = getKeyID(key);
-    for (const Entry& entry : getEntries())
+    for (const Entry& entry : m_entries)
         if (entry.keyId == id && (id || entry.name == key))
             return &entry;
     return nullptr;
@@ -56,70 +56,67 @@ const PValue* CEDLNodeProperties::find(std::string_view key) const {
     return entry ? &entry->value : nullptr;
 }
 
-void CEDLNodeProperties::setEntries(Entries entries) {
+CEDLNodeProperties::List CEDLNodeProperties::share(Entries entries) {
+    using Recent = CRecentObjects<const CEDLNodeProperties>;
+    if (List same = Recent::find([&](const CEDLNodeProperties& known) { return known.m_entries == entries; }))
+        return same;
     // Only lists of numbers are remembered, so that no object lives longer than its node.
-    static thread_local std::array<std::shared_ptr<const Entries>, 8> recent;
-    static thread_local size_t oldest = 0;
     const bool holdsNumbers = std::ranges::all_of(entries, [](const Entry& entry) {
         const PValue::Kind kind = entry.value.kind();
         return kind == PValue::boolean || kind == PValue::integer || kind == PValue::real;
     });
-    const auto same = std::ranges::find_if(recent, [&](const auto& known) { return known && *known == entries; });
-    if (same != recent.end()) {
-        m_entries = *same;
-        return;
-    }
-    m_entries = std::make_shared<const Entries>(std::move(entries));
+    List list = new CEDLNodeProperties(std::move(entries));
     if (holdsNumbers)
-        recent[oldest++ % recent.size()] = m_entries;
+        Recent::add(list);
+    return list;
 }
 
-void CEDLNodeProperties::set(std::string_view key, const PValue& value) {
-    const std::span<const Entry> old = getEntries();
-    const Entry* entry = findEntry(key);
+CEDLNodeProperties::List CEDLNodeProperties::with(const List& before, std::string_view key, const PValue& value) {
+    const int32_t id = getKeyID(key);
+    const Entry* entry = before ? before->findEntry(key) : nullptr;
     Entries entries;
-    entries.reserve(old.size() + !entry);
-    entries.assign(old.begin(), old.end());
+    if (before) {
+        entries.reserve(before->m_entries.size() + !entry);
+        entries = before->m_entries;
+    }
     if (entry)
-        entries[size_t(entry - old.data())].value = value;
-    else if (int32_t id = getKeyID(key))
-        entries.push_back({value, id, CEDLString()});
+        entries[size_t(entry - before->m_entries.data())].value = value;
     else
-        entries.push_back({value, 0, CEDLString(key)});
-    setEntries(std::move(entries));
+        entries.push_back({value, id, id ? CEDLString() : CEDLString(key)});
+    return share(std::move(entries));
 }
 
-void CEDLNodeProperties::remove(std::string_view key) {
-    const Entry* entry = findEntry(key);
+CEDLNodeProperties::List CEDLNodeProperties::without(const List& before, std::string_view key) {
+    const Entry* entry = before ? before->findEntry(key) : nullptr;
     if (!entry)
-        return;
-    Entries entries = *m_entries;
-    entries.erase(entries.begin() + (entry - m_entries->data()));
-    setEntries(std::move(entries));
+        return before;
+    Entries entries = before->m_entries;
+    entries.erase(entries.begin() + (entry - before->m_entries.data()));
+    return share(std::move(entries));
 }
 
 // Keys one after another, as the two stores hand them out.
 class CEDLNodeProperties::CEDLNodePropertiesEnum : public IInputEnumRC<CEDLString> {
 public:
-    explicit CEDLNodePropertiesEnum(const CEDLNodeProperties& store) : m_store(store) {}
-    uint32_t getCount() const override { return uint32_t(m_store.getEntries().size()); }
+    explicit CEDLNodePropertiesEnum(List list) : m_list(std::move(list)) {}
+    uint32_t getCount() const override { return uint32_t(m_list->m_entries.size()); }
     void reset() override { m_position = 0; }
     bool getNext(CEDLString* key) override {
         if (m_position >= getCount())
             return false;
         if (key)
-            *key = m_store.getEntries()[m_position].key();
+            *key = m_list->m_entries[m_position].key();
         ++m_position;
         return true;
     }
 
 private:
-    const CEDLNodeProperties& m_store;
+    const List m_list;
     size_t m_position = 0;
 };
 
 shared_ptr<IInputEnumRC<CEDLString>> CEDLNodeProperties::createEnumerator() const {
-    return new CRCObjectSingle<CEDLNodePropertiesEnum>(*this);
+    return new CRCObjectSingle<CEDLNodePropertiesEnum>(List(this));
 }
 
 namespace {

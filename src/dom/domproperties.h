@@ -7,8 +7,6 @@
 #include "controller/values/hashtable.h"
 #include "controller/values/pvalue.h"
 
-#include <memory>
-#include <span>
 #include <vector>
 
 namespace DIZ {
@@ -41,22 +39,25 @@ inline constexpr std::string_view deviceParams = "DeviceParams";
 } // namespace nodekey
 
 // The properties of one node. A node has few, so they form a list, in the order in which the keys were first set.
-// Thousands of consecutive marks carry the same few numbers; a list is therefore immutable, and equal lists are shared.
-class CEDLNodeProperties {
+// Thousands of consecutive marks carry the same few numbers; a list therefore never changes, and equal lists are
+// shared.
+class CEDLNodeProperties final : public IRCObject {
 public:
-    CEDLNodeProperties() = default;
+    using List = shared_ptr<const CEDLNodeProperties>;
 
-    // find returns null for an absent key, and its result is valid until the next change. All three functions throw
+    // These return a list that differs from `before`, which may be null, in one value. They and find throw
     // errBadArguments for the key "DeviceParams".
-    const PValue* find(std::string_view key) const;
-    void set(std::string_view key, const PValue& value);
-    void remove(std::string_view key);
+    static List with(const List& before, std::string_view key, const PValue& value);
+    static List without(const List& before, std::string_view key);
 
-    // The enumerator yields the keys. It doesn't keep these properties alive.
+    // Returns null for an absent key.
+    const PValue* find(std::string_view key) const;
+
+    // The enumerator yields the keys.
     shared_ptr<IInputEnumRC<CEDLString>> createEnumerator() const;
 
     template<class F> void forEach(F&& visit) const {
-        for (const Entry& entry : getEntries())
+        for (const Entry& entry : m_entries)
             visit(entry.key(), entry.value);
     }
 
@@ -72,11 +73,11 @@ private:
     };
     using Entries = std::vector<Entry>;
 
-    std::span<const Entry> getEntries() const { return m_entries ? *m_entries : std::span<const Entry>(); }
+    explicit CEDLNodeProperties(Entries entries) : m_entries(std::move(entries)) {}
     const Entry* findEntry(std::string_view key) const;
-    void setEntries(Entries entries);
+    static List share(Entries entries);
 
-    std::shared_ptr<const Entries> m_entries; // This is null until a property is set.
+    const Entries m_entries;
 };
 
 // A property set of any size. Its keys are enumerated in no particular order.

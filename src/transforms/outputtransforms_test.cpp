@@ -355,9 +355,65 @@ TEST_F(OutputTransforms, stripsOnOneGridBecomeOneImage) {
     EXPECT_EQ(describeImages(page), "6x3 6x1 6x1 ");
 }
 
+// Two images of 8 by 8 pixels, the lower one in the corner.
+TEST_F(OutputTransforms, onlyPiecesOfOnePictureAreJoined) {
+    const struct {
+        const char *entries, *lower, *upper, *place, *images;
+    } cases[] = {
+        {"/CS/RGB/BPC 8", "c04080", "c24482", "0 32", "8 bits 8x16 "},
+        {"/CS/RGB/BPC 8", "c04080", "4080c0", "0 32", "8x8 8x8 "}, // unlike each other
+        {"/CS/RGB/BPC 8", "c04080", "c24482", "0 40", "8x8 8x8 "}, // not next to each other
+        {"/CS/RGB/BPC 8", "c04080", "c24482", "32 0", "8 bits 16x8 "},
+        {"/CS/G/BPC 1", "0f", "f0", "0 32", "1 bits 8x16 "},
+        {"/CS[/I/RGB 1<102030405060>]/BPC 1", "0f", "f0", "0 32", "1 bits 8x16 "},
+        {"/IM true", "0f", "f0", "0 32", "1 bits 8x16 "},
+        {"/IM true", "0f", "f0", "4 32", "1 bits 9x16 "},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IPage> page = openPDF({image("32 0 0 32 0 0", 8, 8, c.entries, c.lower) +
+                                                image(std::string("32 0 0 32 ") + c.place, 8, 8, c.entries, c.upper)})
+                                           ->getPage(0);
+        run(*IImageMergerTransform::create(root), page);
+        std::string images;
+        containsNode(*page->getContent(), [&](IDOMNode& node) {
+            const auto* path = dynamic_cast<IDOMPathNode*>(&node);
+            const auto brush = path ? dynamicCast<IDOMImageBrush>(path->getFill()) : nullptr;
+            const auto frame = brush ? brush->getImageSource()->getImageFrame(factory) : nullptr;
+            if (frame && frame->getHeight() * frame->getWidth() > 64)
+                images += std::to_string(frame->getBitsPerComponent()) + " bits ";
+            return false;
+        });
+        EXPECT_EQ(images + describeImages(page), c.images) << c.entries << " " << c.upper << " " << c.place;
+    }
+}
+
+TEST_F(OutputTransforms, stripsOfJPEGDataAreJoinedAsTheyAre) {
+    const auto encoder = IImageEncoderTransform::create(root);
+    encoder->setImageFormat(encoder->eJPEG);
+    std::vector<std::string> strips;
+    for (const char* pixel : {"c04080", "c24482"}) {
+        shared_ptr<IPage> page = openPDF({image("32 0 0 32 0 0", 16, 16, "/CS/RGB/BPC 8", pixel)})->getPage(0);
+        encoder->transformPage(page);
+        containsNode(*page->getContent(), [&](IDOMNode& node) {
+            const auto* path = dynamic_cast<IDOMPathNode*>(&node);
+            const auto brush = path ? dynamicCast<IDOMImageBrush>(path->getFill()) : nullptr;
+            CEDLString bytes;
+            if (brush && IInputStream::readAllToString(brush->getImageSource()->getStream(), bytes))
+                strips.push_back(stream("/Subtype/Image/Filter/DCTDecode/Width 16/Height 16/BitsPerComponent 8"
+                                        "/ColorSpace/DeviceRGB",
+                                        bytes));
+            return false;
+        });
+    }
+    const shared_ptr<IPage> page =
+        openPDF({"32 0 0 32 0 0 cm /A Do 1 0 0 1 0 1 cm /B Do"}, "/XObject<</A 10 0 R/B 11 0 R>>", strips)->getPage(0);
+    run(*IImageMergerTransform::create(root), page, 8); // The colours beside the cut are smoothed across it.
+    EXPECT_EQ(describeImages(page), "jpeg16x32 ");
+}
+
 TEST_F(OutputTransforms, stripsOfAPhotographStayAPhotograph) {
     const shared_ptr<IPage> page = openPDF({image("36 0 0 36 0 0", 8, 8, "/CS/RGB/BPC 8", "c04080") +
-                                            image("36 0 0 36 0 36", 8, 8, "/CS/RGB/BPC 8", "4080c0")})
+                                            image("36 0 0 36 0 36", 8, 8, "/CS/RGB/BPC 8", "c24482")})
                                        ->getPage(0);
     const auto encoder = IImageEncoderTransform::create(root);
     encoder->setImageFormat(encoder->eJPEG);
@@ -373,7 +429,7 @@ TEST_F(OutputTransforms, mergingKeepsInterpolationAndMissingRows) {
         const std::string gray = "/Subtype/Image/Width 1/BitsPerComponent 8/ColorSpace/DeviceGray/Height 2";
         return openPDF({"72 0 0 36 0 0 cm /Lower Do 1 0 0 1 0 1 cm /Upper Do"},
                        "/XObject<</Upper 10 0 R/Lower 11 0 R>>",
-                       {stream(gray + upperEntries, "zz"), stream(gray + lowerEntries, "AA")})
+                       {stream(gray + upperEntries, "zz"), stream(gray + lowerEntries, "xx")})
             ->getPage(0);
     };
     const auto merger = IImageMergerTransform::create(root);

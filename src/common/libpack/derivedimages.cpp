@@ -150,7 +150,7 @@ public:
             return IImageFrame::skipScanLines(count);
         while (count) {
             if (m_current == m_parts.size())
-                refuse("Attempt made to skip past the last scanline of an image");
+                throwError(errGeneral, "Attempt made to skip past the last scanline of an image");
             Part& part = m_parts[m_current];
             const uint32_t here = std::min(count, part.rowsLeft);
             count -= here;

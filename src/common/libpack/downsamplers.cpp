@@ -1,6 +1,7 @@
 // The downsampling filter: one source pixel for each, the mean of the area, or cubic splines.
 #include "common/libpack/filterframe.h"
 
+#include "controller/hostservices.h"
 #include "dom/resources/domimage.h"
 
 #include <algorithm>
@@ -481,11 +482,15 @@ shared_ptr<IImageFrame> createFilterFrame(IEDLClassFactory* factory, const share
     if (data.method == Filter::eBicubic && !isMasked)
         return new CRCObjectSingle<CBicubicFrame>(source, data);
     // A spline looks only at some pixels of a block, which may all be hidden where others show.
+    const bool mixes = data.method == Filter::eAverage || data.method == Filter::eBicubic;
+    if (!mixes && data.method != Filter::eSubsample)
+        dizDebugMessage("DIZ::createImageDownsamplerImageFrame",
+                        "Unsupported downsampling method; falling back to subsampling.");
     shared_ptr<CBlockFrame> blocks;
-    if (data.method == Filter::eSubsample)
-        blocks = new CRCObjectSingle<CSubsamplerFrame>(factory, source, data);
-    else
+    if (mixes)
         blocks = new CRCObjectSingle<CAveragerFrame>(factory, source, data);
+    else
+        blocks = new CRCObjectSingle<CSubsamplerFrame>(factory, source, data);
     if (!isMasked)
         return blocks;
     return new CRCObjectSingle<CSpreaderFrame>(blocks);

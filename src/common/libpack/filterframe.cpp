@@ -51,8 +51,7 @@ CFilterFrame::CFilterFrame(const shared_ptr<IImageFrame>& source) : m_source(sou
 }
 
 void CFilterFrame::skipScanLines(uint32_t count) {
-    if (count > m_info.height - m_nextRow)
-        throwError(errImageDecode, "Attempted to skip a scanline beyond the end of an image");
+    checkRowsLeft(count, "Attempted to skip a scanline beyond the end of an image");
     skipRows(count);
     m_nextRow += count;
 }

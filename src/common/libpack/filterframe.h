@@ -57,7 +57,7 @@ public:
 
     void readScanLine(uint8_t* buffer, uint64_t size) final {
         checkBuffer(buffer, size);
-        checkRow(m_nextRow);
+        checkRowsLeft(1, "Attempted to read a scanline beyond the end of an image");
         makeRow(buffer);
         ++m_nextRow;
     }
@@ -71,6 +71,12 @@ protected:
 
     shared_ptr<IImageFrame> m_source;
     uint32_t m_nextRow = 0;
+
+private:
+    void checkRowsLeft(uint32_t count, const char* complaint) const {
+        if (count > m_info.height - m_nextRow)
+            throwError(errGeneral, complaint);
+    }
 };
 
 // This is the base of filters whose pixels depend on those around them.

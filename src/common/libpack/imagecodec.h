@@ -7,6 +7,8 @@
 #include "controller/text/edlstring.h"
 #include "dom/domtypes.h"
 
+#include <vector>
+
 namespace DIZ {
 
 // A frame belongs to one thread and is read once, from the top. To read the rows again, open another frame. Missing or
@@ -93,6 +95,14 @@ shared_ptr<IImageEncoder> createJPEGImageEncoder(const shared_ptr<IOutputStream>
 // the data's own header says. Returns false, and leaves the file unfinished, for data that aren't gray or YCbCr.
 bool copyJPEGData(const shared_ptr<IInputStream>& data, const shared_ptr<IOutputStream>& file,
                   const shared_ptr<IDOMColorSpace>& space, double xResolution, double yResolution);
+struct CJPEGPart {
+    shared_ptr<IInputStream> data; // open
+    uint32_t x, y;                 // of its first pixel in the whole image
+};
+// Makes one JPEG file of the parts that an image was cut into, without compressing anything again. They cover all of
+// it, and the first one's profile and resolution hold for it. Returns false, and leaves the file unfinished, when they
+// differ in their coding or were cut amidst blocks.
+bool joinJPEGData(std::vector<CJPEGPart> parts, uint32_t width, uint32_t height, const shared_ptr<IOutputStream>& file);
 
 // The decoder reads one directory of the file. Without extraChannelsAllowed it may have alpha, but no further channels.
 shared_ptr<IImageDecoder> createTIFFImageDecoder(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,

@@ -294,6 +294,7 @@ TEST_F(ImageFilters, downsamplers) {
     EXPECT_EQ(sampled({{10, 20}, {30, 41}}, 48, Filter::eAverage), (Rows{{25}}));
     EXPECT_EQ(sampled({{1, 0}, {1, 0}}, 48, Filter::eAverage, 1), (Rows{{127}}));
     EXPECT_EQ(sampled({{1, 0}, {1, 0}}, 48, Filter::eSubsample, 1), (Rows{{1}}));
+    EXPECT_EQ(sampled(nine, 64, Filter::eMethod(7)), (Rows{{0, 100}, {0, 100}})) << "an unknown method";
     EXPECT_EQ(refusal(image(gray, 8, nine), Filter::create(factory, 97, 0, Filter::eSubsample)), errImageDecode);
 
     // Pixels that a mask hides lend no colour to those beside them.
@@ -437,6 +438,21 @@ TEST_F(ImageFilters, composite) {
     auto mixed = IDOMCompositeImage::create(factory, {top, image(gray, 8, {{1}})});
     EXPECT_EQ(errorOf([&] { mixed->getImageFrame(factory); }), errImageDecode);
     EXPECT_EQ(errorOf([&] { IDOMCompositeImage::create(factory, {}); }), errBadArguments);
+}
+
+TEST_F(ImageFilters, rowsBeyondTheEndAreAGeneralError) {
+    IDOMCompositeImage::Data stacked;
+    stacked.images = {image(gray, 8, {{1}}), image(gray, 8, {{2}})};
+    const auto both = createInstance<IDOMImage>(factory, classid::CDOMCompositeImage, &stacked);
+    EXPECT_EQ(read(both), (Rows{{1}, {2}}));
+    for (const auto& image :
+         {both, filtered(both, IDOMImageInverterFilter::create(factory)),
+          filtered(both, IDOMImageDownsamplerFilter::create(factory, 96, 0, IDOMImageDownsamplerFilter::eAverage))}) {
+        EXPECT_EQ(errorOf([&] { image->getImageFrame(factory)->skipScanLines(3); }), errGeneral);
+        const auto frame = image->getImageFrame(factory);
+        frame->skipScanLines(2);
+        EXPECT_EQ(errorOf([&] { readRow(*frame); }), image == both ? errImageDecode : errGeneral);
+    }
 }
 
 TEST_F(ImageFilters, recombine) {

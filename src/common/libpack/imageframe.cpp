@@ -8,6 +8,13 @@
 
 namespace DIZ {
 
+bool isLongerThan(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream, uint64_t bytes) {
+    const auto copy = cloneInputStream(stream, factory);
+    if (!copy || !copy->tryOpen())
+        return true;
+    return copy->skip(int64_t(bytes)) == int64_t(bytes) && !copy->isAtEnd();
+}
+
 shared_ptr<IRAInputStream> openRandomAccess(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream) {
     auto file = dynamicCast<IRAInputStream>(stream);
     if (!file)

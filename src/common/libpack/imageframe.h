@@ -175,6 +175,10 @@ private:
     Create m_create;
 };
 
+// Tells whether an image file may hold what it claims, without decoding it. The stream stays as it is. If it can't be
+// read twice, the answer is true.
+bool isLongerThan(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream, uint64_t bytes);
+
 // Returns the stream opened for random access. A stream that can't seek is copied to the temporary store first.
 shared_ptr<IRAInputStream> openRandomAccess(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream);
 

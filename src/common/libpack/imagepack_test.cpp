@@ -1,5 +1,6 @@
 // What is written comes back: pixels, resolution, alpha and profile, for every format.
 #include "common/libpack/imagecodec.h"
+#include "common/libpack/interlacedpng.h"
 #include "common/libpack/jpegmarkers.h"
 #include "common/libpack/packedrows.h"
 #include "common/libpack/sequentialjpeg.h"
@@ -297,6 +298,46 @@ TEST_F(ImagePacks, cutInterlacedPNGsAreCoarser) {
     EXPECT_EQ(losses.describe().size(), 1u);
 }
 
+// Small images are put together in memory by libpng, and large ones by our own reader, which has to agree with it.
+TEST_F(ImagePacks, largeInterlacedPNGsAreReadRowByRow) {
+    constexpr struct { uint32_t width, height; } sizes[] = {{1, 1}, {3, 2}, {4, 9}, {5, 1}, {61, 43}};
+    for (const auto& space : {gray, rgb}) {
+        for (const auto& size : sizes) {
+            const Picture picture = randomPicture(space, 8, eECNone, size.width, size.height);
+            const size_t rowBytes = picture.rowSize();
+            const std::string whole = packedByLibpng(picture, PNG_INTERLACE_ADAM7);
+            const auto expectRows = [&](size_t length) {
+                const auto stream = memory(whole.substr(0, length));
+                const auto frame = createPNGImageDecoder(factory, stream, nullptr)->openFrame(0);
+                const auto rows = CInterlacedPNG::open(factory, stream);
+                std::vector<uint8_t> expected(rowBytes), row(rowBytes);
+                for (uint32_t y = 0; y < size.height; ++y) {
+                    const int error = errorOf([&] { frame->readScanLine(expected.data(), rowBytes); });
+                    ASSERT_EQ(errorOf([&] { rows->readRow(row.data()); }), error) << length << " bytes, row " << y;
+                    if (error)
+                        break;
+                    ASSERT_EQ(row, expected) << length << " bytes, row " << y;
+                }
+            };
+            expectRows(whole.size());
+            for (const size_t part : {2, 5, 10, 40, 90}) // percent: the damage lies in another pass each time
+                if (size.height > 9)
+                    expectRows(whole.size() * part / 100);
+        }
+    }
+}
+
+// The data have 10 of 10,000 million pixels.
+TEST_F(ImagePacks, smallFilesThatClaimHugeInterlacedPicturesAreRefused) {
+    Picture picture{gray, 3200, 3200, 8, eECNone, 96, 96, std::vector<CEDLString>(3200, CEDLString(3200, '\0'))};
+    std::string file = packedByLibpng(picture, PNG_INTERLACE_ADAM7);
+    for (const size_t offset : {16, 20}) // of the width and the height
+        png_save_uint_32(reinterpret_cast<png_bytep>(&file[offset]), 100'000);
+    const auto frame = createPNGImageDecoder(factory, memory(file), nullptr)->openFrame(0);
+    std::vector<uint8_t> row(frame->getRowBytes());
+    EXPECT_EQ(errorOf([&] { frame->readScanLine(row.data(), row.size()); }), errImageDecode);
+}
+
 TEST_F(ImagePacks, palettesBecomePNGPalettes) {
     CEDLVector<uint8_t> table{10, 20, 30, 40, 50, 60, 70, 80, 90};
     auto indexed = IDOMColorSpaceIndexed::createFromTable(factory, rgb, table);
@@ -438,6 +479,53 @@ TEST_F(ImagePacks, framesOfALargeProgressiveJpegShareItsDecoding) {
     file->completeWriteString(std::string(bytes.size() - scan, '\0'));
     file->seek(0);
     EXPECT_TRUE(rowsOf(copy) == rows);
+}
+
+// A picture of 48 by 40 pixels is cut twice.
+TEST_F(ImagePacks, partsOfAJpegImageAreJoinedAsTheyAre) {
+    const auto fileOf = [&](const shared_ptr<IDOMColorSpace>& space, uint32_t width, uint32_t height,
+                            uint32_t quality) {
+        const auto file = memory();
+        write(randomPicture(space, 8, eECNone, width, height),
+              *createJPEGImageEncoder(file, createJPEGOptions(quality))->createFrameWriter());
+        file->seek(0);
+        return file;
+    };
+    const auto join = [&](const shared_ptr<IDOMColorSpace>& space, uint32_t column, uint32_t row,
+                          uint32_t quality = 5) {
+        const std::vector<CJPEGPart> parts = {{fileOf(space, 48, 40 - row, quality), 0, row},
+                                              {fileOf(space, column, row, 5), 0, 0},
+                                              {fileOf(space, 48 - column, row, 5), column, 0}};
+        const auto file = memory();
+        if (!joinJPEGData(parts, 48, 40, file))
+            return false;
+        const Picture whole = read(*createJPEGImageDecoder(factory, file, nullptr)->openFrame(0));
+        for (const CJPEGPart& part : parts) {
+            const Picture own = read(*createJPEGImageDecoder(factory, part.data, nullptr)->openFrame(0));
+            // The colours of pixels beside a cut are smoothed across it.
+            const uint32_t margin = space == gray ? 0 : 2, samples = space->getNumComponents();
+            for (uint32_t y = margin; y < own.height - margin; ++y)
+                EXPECT_EQ(
+                    whole.rows[part.y + y].substr((part.x + margin) * samples, (own.width - 2 * margin) * samples),
+                    own.rows[y].substr(margin * samples, (own.width - 2 * margin) * samples));
+        }
+        return true;
+    };
+    EXPECT_TRUE(join(gray, 24, 8));
+    EXPECT_TRUE(join(rgb, 16, 32));
+    EXPECT_FALSE(join(rgb, 24, 32)) << "The cut goes through a block.";
+    EXPECT_FALSE(join(gray, 24, 12));
+    EXPECT_FALSE(join(gray, 24, 8, 2)) << "The lower part has other tables.";
+}
+
+TEST_F(ImagePacks, smallProgressiveJpegsThatClaimToBeHugeAreRefused) {
+    std::string file = packedProgressively(64);
+    const size_t frameHeader = file.find("\xff\xc2"), height = frameHeader + 5, width = height + 2;
+    file.replace(height, 2, "\xfe\x01");
+    file.replace(width, 2, "\xfe\x01");
+    const auto frame = createJPEGImageDecoder(factory, memory(file), nullptr)->openFrame(0);
+    std::vector<uint8_t> row(frame->getRowBytes());
+    EXPECT_EQ(errorOf([&] { frame->readScanLine(row.data(), row.size()); }), errImageDecode);
 }
 
 // The inks of an XPS JPEG are inverted unless the file says otherwise. Nothing but the image's properties tells that.

@@ -1,5 +1,6 @@
 // PNG files through libpng. They are delivered as 8-bit gray or RGB, or as 1-bit gray where the file is that plain.
 #include "common/libpack/imageframe.h"
+#include "common/libpack/interlacedpng.h"
 #include "common/libpack/packedrows.h"
 #include "controller/losses.h"
 #include "controller/values/edlbuffer.h"
@@ -11,7 +12,6 @@
 #include <cmath>
 #include <cstdlib>
 #include <exception>
-#include <png.h>
 #include <optional>
 #include <span>
 #include <utility>
@@ -23,25 +23,11 @@ namespace {
 constexpr double metresPerInch = 0.0254;
 constexpr uint64_t largestExamined = 7'000'000; // pixels
 
-// The exception passes through libpng's own functions, which hold nothing that png_destroy_... doesn't free.
-[[noreturn]] void pngError(png_structp, png_const_charp text) { throwError(errCorruptPNG, text); }
-void pngWarning(png_structp, png_const_charp) {}
-
-void pngRead(png_structp png, png_bytep data, size_t length) {
-    if (!static_cast<IInputStream*>(png_get_io_ptr(png))->completeRead(data, int32_t(length)))
-        png_error(png, "The file ends too early");
-}
 void pngWrite(png_structp png, png_bytep data, size_t length) {
     if (!static_cast<IOutputStream*>(png_get_io_ptr(png))->completeWrite(data, int32_t(length)))
         throwError(errWrite);
 }
 void pngFlush(png_structp) {}
-
-struct PNGReadState {
-    png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, pngError, pngWarning);
-    png_infop info = png ? png_create_info_struct(png) : nullptr;
-    ~PNGReadState() { png_destroy_read_struct(&png, &info, nullptr); }
-};
 
 struct PNGWriteState {
     png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, pngError, pngWarning);
@@ -120,17 +106,10 @@ class CPNGImageFrameReader : public CImageFrameReader {
 public:
     CPNGImageFrameReader(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
                          const shared_ptr<IDOMImageProperties>& properties)
-        : m_stream(stream), m_properties(properties) {
-        if (!m_state.info)
-            throwError(errOutOfMemory);
+        : m_factory(factory), m_stream(stream), m_properties(properties) {
+        m_state.readInfo(*stream);
         png_structp png = m_state.png;
         png_infop info = m_state.info;
-        png_set_crc_action(png, PNG_CRC_QUIET_USE, PNG_CRC_QUIET_USE);
-        png_set_read_fn(png, stream.get(), pngRead);
-        // What libpng can't read whole is lost, so a file that ends too early costs no more than a piece.
-        png_set_compression_buffer_size(png, 256);
-        png_set_option(png, PNG_SKIP_sRGB_CHECK_PROFILE, PNG_OPTION_ON);
-        png_read_info(png, info);
 
         int depth = png_get_bit_depth(png, info), colorType = png_get_color_type(png, info);
         bool interlaced = png_get_interlace_type(png, info) != PNG_INTERLACE_NONE;
@@ -146,10 +125,8 @@ public:
             depth == 1 && !interlaced && !hasExtra() &&
             (colorType == PNG_COLOR_TYPE_GRAY || (colorType == PNG_COLOR_TYPE_PALETTE && isBlackAndWhite()));
         m_info.bits = plainBits ? 1 : 8;
-        if (!plainBits) {
-            png_set_strip_16(png);
-            png_set_expand(png);
-        }
+        if (!plainBits)
+            m_state.expandToBytes();
         if (plainBits || !(colorType & PNG_COLOR_MASK_COLOR))
             m_info.space = IDOMColorSpaceDeviceGray::create(factory);
         else
@@ -181,20 +158,20 @@ public:
         checkRow(m_row);
         if (m_alphaUnknown)
             examineAlpha();
-        if (m_passes > 1 && !m_image)
-            readImage();
+        if (m_passes > 1 && !m_image && !m_interlaced)
+            openInterlaced();
         if (m_image && m_row >= m_rowsRead)
             std::rethrow_exception(m_damage);
         if (std::exchange(m_coarse, false))
-            reportLoss({"A PNG image is damaged; parts of it are wrong", nullptr});
+            reportCoarsePNG();
         if (!m_image && !m_dropAlpha) {
-            png_read_row(m_state.png, buffer, nullptr);
+            readFileRow(buffer);
         } else {
             const uint8_t* row = m_scratch.data();
             if (m_image)
                 row = m_image.get() + size_t(m_row) * m_fileRowBytes;
             else
-                png_read_row(m_state.png, m_scratch.data(), nullptr);
+                readFileRow(m_scratch.data());
             if (!m_dropAlpha) {
                 std::memcpy(buffer, row, m_fileRowBytes);
             } else {
@@ -232,6 +209,22 @@ private:
         int compression = 0;
         if (png_get_iCCP(m_state.png, m_state.info, &name, &compression, &profile, &length))
             m_info.space = spaceOfProfile(factory, profile, length, m_info.space);
+    }
+
+    void readFileRow(uint8_t* row) {
+        if (m_interlaced)
+            m_interlaced->readRow(row);
+        else
+            png_read_row(m_state.png, row, nullptr);
+    }
+
+    // To have the whole image in memory is the faster way.
+    void openInterlaced() {
+        constexpr uint64_t affordable = 64 << 20; // bytes for each frame
+        if (uint64_t(m_info.height) * m_fileRowBytes > affordable)
+            m_interlaced = CInterlacedPNG::open(m_factory, m_stream);
+        if (!m_interlaced)
+            readImage();
     }
 
     // The image is read as far as it is sound. readScanLine complains of the rows behind the damage.
@@ -308,6 +301,7 @@ private:
         }
     }
 
+    IEDLClassFactory* m_factory;
     PNGReadState m_state;
     shared_ptr<IInputStream> m_stream;
     shared_ptr<IDOMImageProperties> m_properties;
@@ -317,7 +311,8 @@ private:
     uint32_t m_row = 0;      // the next
     int m_passes = 1;        // more when interlaced
     bool m_alphaUnknown = false;
-    bool m_dropAlpha = false; // it is full everywhere
+    bool m_dropAlpha = false;                     // it is full everywhere
+    std::unique_ptr<CInterlacedPNG> m_interlaced; // if it delivers the rows
     std::unique_ptr<uint8_t, FreeBytes> m_image;
     uint32_t m_rowsRead = 0;     // of m_image
     std::exception_ptr m_damage; // why the rest of m_image is missing

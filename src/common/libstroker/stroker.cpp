@@ -753,7 +753,7 @@ shared_ptr<IDOMNode> evenOutHairline(IEDLClassFactory* factory, IDOMPathNode& pa
 }
 
 bool geometryHasUnstrokedSegments(const IDOMPathGeometry& geometry) {
-    if (const CDOMPointsListPathGeometryData* list = getPointsList(geometry)) {
+    if (const CDOMPointsListContent* list = getPointsList(geometry)) {
         for (uint32_t i = 0; i < list->elements.size(); ++i) {
             eElementKind kind = list->elements.kind(i);
             if (kind != eMoveTo && kind != eEndPath && !list->elements.flag(i))

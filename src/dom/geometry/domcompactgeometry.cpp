@@ -4,6 +4,7 @@
 #include "dom/geometry/domgeometryimpl.h"
 #include "dom/domhashing.h"
 #include "dom/domregister.h"
+#include "dom/sharedvalue.h"
 
 #include "common/support/curves.h"
 #include "controller/values/edlhash.h"
@@ -14,14 +15,21 @@ namespace DIZ {
 
 // ---- The list
 
-void CDOMPointsList::reserve(uint32_t capacity) {
+void CDOMPointsList::grow(uint32_t count, bool widens) {
+    uint32_t capacity = count <= size() + 1 && count > 4 ? count + count / 2 : count;
+    if (m_block && count <= m_block->capacity && widens) // Somebody reserved it.
+        capacity = m_block->capacity;
+    reallocate(capacity, widens || (m_block && m_block->isWide));
+}
+
+void CDOMPointsList::reallocate(uint32_t capacity, bool isWide) {
     uint32_t count = size();
     capacity = std::max(capacity, count);
-    constexpr size_t elementSize = sizeof(Point) + 1;
+    const size_t elementSize = pointSize(isWide) + 1;
     if (capacity > (UINT32_MAX - sizeof(Block)) / elementSize)
         throwError(errOutOfMemory);
     const size_t bytes = sizeof(Block) + capacity * elementSize;
-    if (m_block && m_block->references.load(std::memory_order_acquire) == 1) {
+    if (m_block && isWide == bool(m_block->isWide) && m_block->references.load(std::memory_order_acquire) == 1) {
         // The system can move a large block without copying it, so that a very long list is never in memory twice.
         const uint32_t old = m_block->capacity;
         if (capacity < old)
@@ -35,18 +43,20 @@ void CDOMPointsList::reserve(uint32_t capacity) {
             moveKinds(old, capacity);
         return;
     }
-    auto* block = static_cast<Block*>(std::malloc(bytes));
-    if (!block)
+    CDOMPointsList copy;
+    copy.m_block = static_cast<Block*>(std::malloc(bytes));
+    if (!copy.m_block)
         throwError(errOutOfMemory);
-    std::construct_at(&block->references, 1u);
-    block->count = count;
-    block->capacity = capacity;
+    std::construct_at(&copy.m_block->references, 1u);
+    copy.m_block->count = count;
+    copy.m_block->capacity = capacity;
+    copy.m_block->isWide = isWide;
     if (count) {
-        std::copy_n(m_block->points(), count, block->points());
-        std::copy_n(m_block->kinds(), count, block->kinds());
+        for (uint32_t i = 0; i < count; ++i)
+            copy.put(i, point(i));
+        std::copy_n(m_block->kinds(), count, copy.m_block->kinds());
     }
-    drop();
-    m_block = block;
+    *this = std::move(copy);
 }
 
 void CDOMPointsList::moveKinds(uint32_t from, uint32_t to) {
@@ -208,7 +218,7 @@ namespace {
 // Makes the figures of a points list: runs of the same kind of element, stroked alike, share a segment.
 class FigureMaker {
 public:
-    explicit FigureMaker(const CDOMPointsListPathGeometryData& data) : m_data(data), m_elements(data.elements) {}
+    explicit FigureMaker(const CDOMPointsListContent& content) : m_data(content), m_elements(content.elements) {}
 
     IDOMPathGeometry::Figures run() {
         CEllipticalArc arc;
@@ -293,7 +303,7 @@ private:
         m_open = m_closed = false;
     }
 
-    const CDOMPointsListPathGeometryData& m_data;
+    const CDOMPointsListContent& m_data;
     const CDOMPointsList& m_elements;
     IDOMPathGeometry::Figures m_figures;
     IDOMPathFigure::Segments m_segments; // These belong to the open figure.
@@ -361,8 +371,10 @@ public:
         if (!record || !record->factory)
             return false;
         std::lock_guard lock(m_lock);
-        m_data = *record;
-        m_bounds = measure(m_data.elements, Matrix());
+        m_content = *record;
+        m_isEvenOdd = record->fillRule == eFillEvenOdd;
+        m_transform = record->transform;
+        m_bounds = measure(m_content.elements, Matrix());
         return true;
     }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
@@ -372,19 +384,21 @@ public:
         auto* geometry = new CRCObjectSingle<CDOMPointsListPathGeometry>;
         copy = geometry;
         std::lock_guard lock(m_lock);
-        geometry->m_data = m_data;
+        geometry->m_content = m_content;
+        geometry->m_isEvenOdd = m_isEvenOdd;
+        geometry->m_transform = m_transform;
         geometry->m_bounds = m_bounds;
         return true;
     }
     bool hash(uint64_t& state) override {
         std::lock_guard lock(m_lock);
         hashBytes("PointsListGeometry", 18, state);
-        hashValue(m_data.fillRule, state);
-        hashMatrix(m_data.transform, state);
-        hashValue(m_data.elements.size(), state);
-        for (uint32_t i = 0; i < m_data.elements.size(); ++i) {
-            const Point& point = m_data.elements.point(i);
-            double values[] = {point.x, point.y, double(m_data.elements.kind(i) + 8 * m_data.elements.flag(i))};
+        hashValue(m_isEvenOdd ? eFillEvenOdd : eFillNonZero, state);
+        hashMatrix(m_transform.get(), state);
+        hashValue(m_content.elements.size(), state);
+        for (uint32_t i = 0; i < m_content.elements.size(); ++i) {
+            const Point& point = m_content.elements.point(i);
+            double values[] = {point.x, point.y, double(m_content.elements.kind(i) + 8 * m_content.elements.flag(i))};
             hashBytes(values, sizeof values, state);
         }
         return true;
@@ -392,29 +406,29 @@ public:
 
     eFillRule getFillRule() const override {
         std::lock_guard lock(m_lock);
-        return m_data.fillRule;
+        return m_isEvenOdd ? eFillEvenOdd : eFillNonZero;
     }
     void setFillRule(eFillRule rule) override {
         std::lock_guard lock(m_lock);
-        m_data.fillRule = rule;
+        m_isEvenOdd = rule == eFillEvenOdd;
     }
     Matrix getTransform() const override {
         std::lock_guard lock(m_lock);
-        return m_data.transform;
+        return m_transform.get();
     }
     void setTransform(const Matrix& transform) override {
         std::lock_guard lock(m_lock);
-        m_data.transform = transform;
+        m_transform = transform;
     }
 
-    Figures getFigures() const override { return FigureMaker(m_data).run(); }
+    Figures getFigures() const override { return FigureMaker(m_content).run(); }
     uint32_t getNumFigures() const override {
-        const CDOMPointsList& elements = m_data.elements;
+        const CDOMPointsList& elements = m_content.elements;
         uint32_t figures = 0, count = elements.size();
         for (uint32_t i = 0; i < count; ++i) {
             eElementKind next = i + 1 < count ? elements.kind(i + 1) : eEndPath;
             if (elements.kind(i) == eMoveTo)
-                figures += !m_data.dropEmptyFigures || (next >= eLineTo && next <= eArcTo);
+                figures += !m_content.dropEmptyFigures || (next >= eLineTo && next <= eArcTo);
             else if (elements.kind(i) == eClosePath)
                 figures += next != eMoveTo && next != eEndPath;
         }
@@ -427,17 +441,17 @@ public:
             std::lock_guard lock(m_lock);
             if (!applyTransform)
                 return m_bounds;
-            transform = m_data.transform;
+            transform = m_transform.get();
         }
         if (!keepsUpright(transform))
-            return measure(m_data.elements, transform);
+            return measure(m_content.elements, transform);
         Rect bounds = m_bounds;
         transformRectBounds(transform, bounds);
         return bounds;
     }
     bool isRectangle(Point& corner, Point& opposite, bool& firstEdgeHorizontal, bool& closed) const override {
         closed = firstEdgeHorizontal = false;
-        const CDOMPointsList& elements = m_data.elements;
+        const CDOMPointsList& elements = m_content.elements;
         if (elements.size() < 5 || elements.size() > 7 || elements.kind(0) != eMoveTo)
             return false;
         Matrix transform = getTransform();
@@ -480,12 +494,16 @@ public:
         return createFromRecord<IDOMPathGeometry>(factory, getClassID(), data);
     }
 
-    const CDOMPointsListPathGeometryData* getData() const { return &m_data; }
+    const CDOMPointsListContent* getContent() const { return &m_content; }
 
 private:
     CDOMPointsListPathGeometryData copyData() const {
         std::lock_guard lock(m_lock);
-        return m_data;
+        CDOMPointsListPathGeometryData data;
+        static_cast<CDOMPointsListContent&>(data) = m_content;
+        data.transform = m_transform.get();
+        data.fillRule = m_isEvenOdd ? eFillEvenOdd : eFillNonZero;
+        return data;
     }
     static CDOMPointsList flattened(const CDOMPointsList& elements, const Matrix& m) {
         CDOMPointsList result;
@@ -510,14 +528,16 @@ private:
         return result;
     }
 
+    [[no_unique_address]] CDOMPointsListContent m_content; // The next two fit into its padding.
+    bool m_isEvenOdd = true;
     mutable CEDLSmallLock m_lock;
-    CDOMPointsListPathGeometryData m_data;
+    CSharedMatrix m_transform;
     Rect m_bounds = emptyRect; // The bounds are those without the transform.
 };
 
-const CDOMPointsListPathGeometryData* getPointsList(const IDOMPathGeometry& geometry) {
+const CDOMPointsListContent* getPointsList(const IDOMPathGeometry& geometry) {
     return geometry.getClassID() == classid::CDOMPointsListPathGeometry
-               ? static_cast<const CDOMPointsListPathGeometry&>(geometry).getData()
+               ? static_cast<const CDOMPointsListPathGeometry&>(geometry).getContent()
                : nullptr;
 }
 
@@ -530,40 +550,45 @@ public:
         auto* record = dynamic_cast<CDOMRectPathGeometryData*>(params);
         if (!record || !record->factory)
             return false;
-        m_data = *record;
+        m_factory = record->factory;
+        m_transform = record->transform;
+        m_corner = record->corner;
+        m_opposite = record->opposite;
+        m_fillRule = record->fillRule;
+        m_firstEdgeHorizontal = record->firstEdgeHorizontal;
+        m_closed = record->closed;
         return true;
     }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         copy.reset();
         if (!factory)
             return false;
-        auto* geometry = new CRCObjectSingle<CDOMRectPathGeometry>;
-        copy = geometry;
-        geometry->m_data = m_data;
+        copy =
+            new CRCObjectSingle<CDOMRectPathGeometry>(static_cast<const CRCObjectSingle<CDOMRectPathGeometry>&>(*this));
         return true;
     }
     bool hash(uint64_t& state) override {
         hashBytes("RectGeometry", 12, state);
-        hashMatrix(m_data.transform, state);
-        double values[] = {m_data.corner.x, m_data.corner.y, m_data.opposite.x, m_data.opposite.y,
-                           double(m_data.fillRule + 256 * m_data.firstEdgeHorizontal + 512 * m_data.closed)};
+        hashMatrix(m_transform.get(), state);
+        double values[] = {m_corner.x, m_corner.y, m_opposite.x, m_opposite.y,
+                           double(m_fillRule + 256 * m_firstEdgeHorizontal + 512 * m_closed)};
         hashBytes(values, sizeof values, state);
         return true;
     }
 
-    eFillRule getFillRule() const override { return m_data.fillRule; }
-    void setFillRule(eFillRule rule) override { m_data.fillRule = rule; }
-    Matrix getTransform() const override { return m_data.transform; }
-    void setTransform(const Matrix& transform) override { m_data.transform = transform; }
+    eFillRule getFillRule() const override { return m_fillRule; }
+    void setFillRule(eFillRule rule) override { m_fillRule = rule; }
+    Matrix getTransform() const override { return m_transform.get(); }
+    void setTransform(const Matrix& transform) override { m_transform = transform; }
 
     Figures getFigures() const override {
-        if (!m_data.factory)
+        if (!m_factory)
             throwError(errGeneral, "Internal Error: Bad state in CDOMRectPathGeometry - missing factory");
-        const Point& corner = m_data.corner;
+        const Point& corner = m_corner;
         CEDLVector<Point> points = getOtherCorners();
-        shared_ptr<IDOMPathSegment> segment = IDOMPolyLineSegment::create(m_data.factory, true, points);
+        shared_ptr<IDOMPathSegment> segment = IDOMPolyLineSegment::create(m_factory, true, points);
         segment->setImmutable();
-        auto figure = IDOMPathFigure::create(m_data.factory, corner, m_data.closed, true, {segment});
+        auto figure = IDOMPathFigure::create(m_factory, corner, m_closed, true, {segment});
         figure->setImmutable();
         return {figure};
     }
@@ -571,27 +596,27 @@ public:
 
     Rect getBounds(bool applyTransform) const override {
         CDOMExtent extent;
-        extent.add(m_data.corner);
-        extent.add(m_data.opposite);
+        extent.add(m_corner);
+        extent.add(m_opposite);
         Rect bounds = extent.getRect();
         if (applyTransform)
-            transformRectBounds(m_data.transform, bounds);
+            transformRectBounds(m_transform.get(), bounds);
         return bounds;
     }
     bool isRectangle(Point& corner, Point& opposite, bool& firstEdgeHorizontal, bool& closed) const override {
         closed = firstEdgeHorizontal = false;
-        const Matrix& m = m_data.transform;
+        const Matrix& m = m_transform.get();
         if (!keepsUpright(m))
             return false;
-        corner = m.map(m_data.corner);
-        opposite = m.map(m_data.opposite);
-        closed = m_data.closed;
-        firstEdgeHorizontal = m_data.firstEdgeHorizontal != (m.a == 0 && m.d == 0);
+        corner = m.map(m_corner);
+        opposite = m.map(m_opposite);
+        closed = m_closed;
+        firstEdgeHorizontal = m_firstEdgeHorizontal != (m.a == 0 && m.d == 0);
         return true;
     }
     bool getRect(Rect& rect) const override {
         rect.width = rect.height = -1;
-        if (!keepsUpright(m_data.transform))
+        if (!keepsUpright(m_transform.get()))
             return false;
         rect = getBounds(true);
         return true;
@@ -603,31 +628,37 @@ public:
     CDOMPointsList getElements() const {
         CDOMPointsList elements;
         elements.reserve(6);
-        elements.append(eMoveTo, true, m_data.corner);
+        elements.append(eMoveTo, true, m_corner);
         for (const Point& point : getOtherCorners())
             elements.append(eLineTo, true, point);
-        if (m_data.closed)
-            elements.append(eClosePath, true, m_data.corner);
+        if (m_closed)
+            elements.append(eClosePath, true, m_corner);
         return elements;
     }
 
 private:
     // If the outline isn't closed, the first corner follows again.
     CEDLVector<Point> getOtherCorners() const {
-        const Point &corner = m_data.corner, &opposite = m_data.opposite;
+        const Point &corner = m_corner, &opposite = m_opposite;
         Point across{opposite.x, corner.y}, down{corner.x, opposite.y};
-        CEDLVector<Point> points = {m_data.firstEdgeHorizontal ? across : down, opposite,
-                                    m_data.firstEdgeHorizontal ? down : across};
-        if (!m_data.closed)
+        CEDLVector<Point> points = {m_firstEdgeHorizontal ? across : down, opposite,
+                                    m_firstEdgeHorizontal ? down : across};
+        if (!m_closed)
             points.push_back(corner);
         return points;
     }
 
-    CDOMRectPathGeometryData m_data;
+    IEDLClassFactory* m_factory = nullptr;
+    CSharedMatrix m_transform;
+    Point m_corner;
+    Point m_opposite;
+    eFillRule m_fillRule = eFillNonZero;
+    bool m_firstEdgeHorizontal = false;
+    bool m_closed = false;
 };
 
 CDOMPointsList getSimpleElements(const IDOMPathGeometry& geometry, bool filledOnly) {
-    if (const CDOMPointsListPathGeometryData* list = getPointsList(geometry))
+    if (const CDOMPointsListContent* list = getPointsList(geometry))
         return simplifyPointsList(list->elements, true, true);
     if (geometry.getClassID() == classid::CDOMRectPathGeometry)
         return static_cast<const CDOMRectPathGeometry&>(geometry).getElements();

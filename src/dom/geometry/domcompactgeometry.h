@@ -26,8 +26,8 @@ struct CDOMPointsListElement {
     Point point;
 };
 
-// A list of path elements in one block of memory, which takes 17 bytes for each. Copies share the block until one of
-// them is changed.
+// A list of path elements in one block of memory, which takes 9 bytes for each while all coordinates fit into floats,
+// as those that the engine reads do, and 17 otherwise. Copies share the block until one of them is changed.
 class CDOMPointsList {
 public:
     CDOMPointsList() = default;
@@ -48,20 +48,23 @@ public:
     // The index must be below the size.
     eElementKind kind(uint32_t index) const { return eElementKind(m_block->kinds()[index] & 0x7f); }
     bool flag(uint32_t index) const { return m_block->kinds()[index] >> 7; }
-    const Point& point(uint32_t index) const { return m_block->points()[index]; }
+    Point point(uint32_t index) const {
+        if (m_block->isWide)
+            return m_block->points<double>()[index];
+        const PointTmpl<float>& point = m_block->points<float>()[index];
+        return {point.x, point.y};
+    }
     CDOMPointsListElement operator[](uint32_t index) const { return {kind(index), flag(index), point(index)}; }
 
     void append(eElementKind kind, bool flag, const Point& point) {
-        Point copy = point; // The point may lie in the block that is about to move.
-        prepare(size() + 1);
-        m_block->points()[m_block->count] = copy;
+        prepare(size() + 1, point);
+        put(m_block->count, point);
         m_block->kinds()[m_block->count++] = uint8_t(kind | flag << 7);
     }
     void append(const CDOMPointsListElement& element) { append(element.kind, element.flag, element.point); }
     void setPoint(uint32_t index, const Point& point) {
-        Point copy = point;
-        prepare(size());
-        m_block->points()[index] = copy;
+        prepare(size(), point);
+        put(index, point);
     }
     void clear() {
         drop();
@@ -69,7 +72,7 @@ public:
     }
     bool contains(eElementKind kind) const;
     // Reallocates the block to hold exactly this many elements, or the present number if that is larger.
-    void reserve(uint32_t capacity);
+    void reserve(uint32_t capacity) { reallocate(capacity, m_block && m_block->isWide); }
 
 private:
     // The header is followed by all points, and then by one byte for each element, which holds its kind and, in the top
@@ -78,16 +81,27 @@ private:
         std::atomic<uint32_t> references;
         uint32_t count;
         uint32_t capacity;
-        uint32_t unused;
-        Point* points() { return reinterpret_cast<Point*>(this + 1); }
-        uint8_t* kinds() { return reinterpret_cast<uint8_t*>(points() + capacity); }
+        uint32_t isWide; // Whether the points are doubles.
+        template<class T> PointTmpl<T>* points() { return reinterpret_cast<PointTmpl<T>*>(this + 1); }
+        uint8_t* kinds() { return reinterpret_cast<uint8_t*>(this + 1) + capacity * pointSize(isWide); }
     };
+    static size_t pointSize(bool isWide) { return isWide ? sizeof(Point) : sizeof(PointTmpl<float>); }
+    static bool fitsFloats(const Point& point) { return float(point.x) == point.x && float(point.y) == point.y; }
 
-    // Makes sure that the block isn't shared and has room for `count` elements.
-    void prepare(uint32_t count) {
-        if (!m_block || count > m_block->capacity || m_block->references.load(std::memory_order_acquire) != 1)
-            reserve(count <= size() + 1 && count > 4 ? count + count / 2 : count);
+    // Makes sure that the block isn't shared and has room for `count` elements, one of which has this point.
+    void prepare(uint32_t count, const Point& point) {
+        const bool widens = !(m_block && m_block->isWide) && !fitsFloats(point);
+        if (!m_block || widens || count > m_block->capacity || m_block->references.load(std::memory_order_acquire) != 1)
+            grow(count, widens);
     }
+    void put(uint32_t index, const Point& point) {
+        if (m_block->isWide)
+            m_block->points<double>()[index] = point;
+        else
+            m_block->points<float>()[index] = {float(point.x), float(point.y)};
+    }
+    void grow(uint32_t count, bool widens);
+    void reallocate(uint32_t capacity, bool isWide);
     // The kinds lie behind the room for points, so they move when that changes.
     void moveKinds(uint32_t from, uint32_t to);
     void drop();
@@ -95,12 +109,16 @@ private:
     Block* m_block = nullptr;
 };
 
-struct CDOMPointsListPathGeometryData : CClassParams {
-    Matrix transform;
+// What the figures of a points list are made from.
+struct CDOMPointsListContent {
     IEDLClassFactory* factory = nullptr; // The factory is required: it makes the figures.
     CDOMPointsList elements;
-    eFillRule fillRule = eFillEvenOdd;
     bool dropEmptyFigures = false; // If true, a subpath without segments makes no figure.
+};
+
+struct CDOMPointsListPathGeometryData : CClassParams, CDOMPointsListContent {
+    Matrix transform;
+    eFillRule fillRule = eFillEvenOdd;
 
     // Fills an arc from the three elements at the index, and returns false when they don't make one.
     static bool initArcSegment(uint32_t index, const CDOMPointsList& elements, IDOMArcSegment& arc, bool stroked);
@@ -127,6 +145,6 @@ CDOMPointsList getSimpleElements(const IDOMPathGeometry& geometry, bool filledOn
 
 // Gives the stroker, the scan converter and the renderer direct access to the elements. Returns null if the geometry
 // isn't a points list. The elements don't change until the geometry is initialised again.
-const CDOMPointsListPathGeometryData* getPointsList(const IDOMPathGeometry& geometry);
+const CDOMPointsListContent* getPointsList(const IDOMPathGeometry& geometry);
 
 } // namespace DIZ

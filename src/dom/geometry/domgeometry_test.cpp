@@ -71,6 +71,31 @@ std::string figuresOf(const IDOMPathGeometry& geometry) {
 
 } // namespace
 
+// Coordinates that fit into floats take half the room, until one comes that doesn't.
+TEST(PointsList, keepsEachPointExactly) {
+    const Point narrow{0.5, -0.0}, wide{0.1, 1e300};
+    for (uint32_t firstWide = 0; firstWide <= 9; ++firstWide) {
+        CDOMPointsList list, half;
+        const auto pointAt = [&](uint32_t i) { return i == firstWide ? wide : Point{narrow.x + i, narrow.y}; };
+        for (uint32_t i = 0; i < 9; ++i) {
+            list.append(i ? eLineTo : eMoveTo, i % 2, pointAt(i));
+            if (i == 4)
+                half = list;
+        }
+        half.setPoint(0, wide);
+        EXPECT_EQ(half.size(), 5u);
+        EXPECT_EQ(half.point(0), wide);
+        for (uint32_t i = 0; i < list.size(); ++i) {
+            EXPECT_EQ(list.point(i), pointAt(i)) << firstWide;
+            EXPECT_EQ(list.kind(i), i ? eLineTo : eMoveTo);
+            EXPECT_EQ(list.flag(i), i % 2 != 0);
+            if (i > 0 && i < 5)
+                EXPECT_EQ(half.point(i), pointAt(i)) << firstWide;
+        }
+        EXPECT_TRUE(std::signbit(list.point(firstWide == 1 ? 2 : 1).y));
+    }
+}
+
 TEST_F(GeometryTest, cubicCurvesBecomeQuadraticOnes) {
     auto geometry = IDOMPathGeometry::createFromAbbreviatedString(factory, "M0,0 L10,0 C10,8 20,8 20,0 Z");
     ASSERT_TRUE(convertCubicSegmentsToQuadratic(factory, geometry));

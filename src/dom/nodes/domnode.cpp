@@ -49,15 +49,10 @@ bool IDOMNode::getProperty(std::string_view key, PValue& value) const {
 }
 
 void IDOMNode::setProperty(std::string_view key, const PValue& value) {
-    if (!m_properties)
-        m_properties = std::make_unique<CEDLNodeProperties>();
-    m_properties->set(key, value);
+    m_properties = CEDLNodeProperties::with(m_properties, key, value);
 }
 
-void IDOMNode::removeProperty(std::string_view key) {
-    if (m_properties)
-        m_properties->remove(key);
-}
+void IDOMNode::removeProperty(std::string_view key) { m_properties = CEDLNodeProperties::without(m_properties, key); }
 
 shared_ptr<IInputEnumRC<CEDLString>> IDOMNode::getPropertyEnumerator() const {
     return m_properties ? m_properties->createEnumerator() : nullptr;
@@ -244,11 +239,10 @@ bool IDOMNode::copyNodeData(const IDOMNode* source) {
         m_flags.setSystemFlag(CDOMNodeFlags::completeBit, false);
         return true;
     }
-    if (source->m_properties && !m_properties)
-        m_properties = std::make_unique<CEDLNodeProperties>(*source->m_properties);
+    if (!m_properties)
+        m_properties = source->m_properties;
     else if (source->m_properties)
-        source->m_properties->forEach(
-            [this](std::string_view key, const PValue& value) { m_properties->set(key, value); });
+        source->m_properties->forEach([this](std::string_view key, const PValue& value) { setProperty(key, value); });
     m_flags.setWord(source->m_flags.getWord() & ~(1u << CDOMNodeFlags::completeBit));
     m_userData = source->m_userData;
     return true;

@@ -62,8 +62,7 @@ public:
     void setProperty(std::string_view key, const PValue& value);
     void removeProperty(std::string_view key);
     bool hasProperties() const { return m_properties != nullptr; }
-    // Yields the keys in the order in which they were first set, or returns null if the node never had a property. The
-    // enumerator is valid only while the node lives and its properties don't change.
+    // Yields the keys in the order in which they were first set, or returns null if the node never had a property.
     shared_ptr<IInputEnumRC<CEDLString>> getPropertyEnumerator() const;
 
     // The link getters return null where there is no such node.
@@ -166,7 +165,7 @@ private:
     IDOMNode* m_previousSibling = nullptr;
     IDOMNode* m_parent = nullptr;
     uint64_t m_userData = 0;
-    std::unique_ptr<CEDLNodeProperties> m_properties;     // The first setProperty makes it.
+    shared_ptr<const CEDLNodeProperties> m_properties;    // This is null until the first setProperty.
     std::atomic<CDestroyCallbacks*> m_callbacks{nullptr}; // The first callback makes it.
 };
 

@@ -12,6 +12,7 @@
 #include "dom/geometry/domshape.h"
 #include "dom/documents/domtarget.h"
 #include "dom/domrecord.h"
+#include "dom/sharedvalue.h"
 
 #include "common/support/drunshapes.h"
 #include "controller/edllock.h"
@@ -24,18 +25,22 @@ DOM_RECORD_BODY(IDOMPathNode::Data, Data);
 
 namespace {
 
-// What only stroked paths have.
-struct CDOMPathStroke : IRCObject {
+// How the line is drawn, without its brush.
+struct CDOMPathStroke {
     double thickness = 1;
     double miterLimit = 10;
     double dashOffset = 0;
-    shared_ptr<IDOMBrush> brush;
     eLineJoin lineJoin = eJoinMiter;
     eLineCap startLineCap = eCapFlat;
     eLineCap endLineCap = eCapFlat;
     eLineCap dashCap = eCapFlat;
     eMiterStyle miterStyle = eMiterClipped;
+    bool thin = false;
+    bool adjusted = false;
+    bool overprint = false;
     CEDLVector<double> dashes;
+
+    bool operator==(const CDOMPathStroke&) const = default;
 };
 
 // What few paths have.
@@ -43,6 +48,7 @@ struct CDOMPathAppearance : IRCObject {
     float opacity = 1;
     eBlendMode blendMode = eBlendNormal;
     bool snapsToDevicePixels = false;
+    shared_ptr<IDOMPathGeometry> clip;
     shared_ptr<IDOMBrush> opacityMask;
     shared_ptr<IDOMTarget> target;
     CEDLWString language;
@@ -87,34 +93,33 @@ public:
         if (!record)
             return false;
         std::lock_guard lock(m_lock);
-        CEDLVector<double> dashes = m_stroke.get().dashes;
-        m_stroke = {};
-        m_appearance = {};
+        CDOMPathStroke stroke;
+        stroke.thickness = record->strokeThickness;
+        stroke.miterLimit = record->strokeMiterLimit;
+        stroke.dashOffset = record->strokeDashOffset;
+        stroke.lineJoin = record->strokeLineJoin;
+        stroke.startLineCap = record->strokeStartLineCap;
+        stroke.endLineCap = record->strokeEndLineCap;
+        stroke.dashCap = record->strokeDashCap;
+        stroke.miterStyle = record->strokeMiterStyle;
+        stroke.thin = record->thinStroke;
+        stroke.adjusted = record->strokeAdjust;
+        stroke.overprint = record->strokeOverprint;
+        stroke.dashes = m_stroke.get().dashes;
+        m_stroke = stroke;
         m_renderTransform = record->renderTransform;
         m_fill = record->fill;
+        m_strokeBrush = record->stroke;
         m_geometry = record->geometry;
-        m_clip = record->clip;
         m_aliased = record->edgeMode == eEdgeAliased;
-        m_thinStroke = record->thinStroke;
         m_overprintMode = record->overprintMode;
         m_fillOverprint = record->fillOverprint;
-        m_strokeOverprint = record->strokeOverprint;
-        m_strokeAdjust = record->strokeAdjust;
 
-        m_stroke.set(&CDOMPathStroke::dashes, dashes);
-        m_stroke.set(&CDOMPathStroke::brush, record->stroke);
-        m_stroke.set(&CDOMPathStroke::thickness, record->strokeThickness);
-        m_stroke.set(&CDOMPathStroke::miterLimit, record->strokeMiterLimit);
-        m_stroke.set(&CDOMPathStroke::dashOffset, record->strokeDashOffset);
-        m_stroke.set(&CDOMPathStroke::lineJoin, record->strokeLineJoin);
-        m_stroke.set(&CDOMPathStroke::startLineCap, record->strokeStartLineCap);
-        m_stroke.set(&CDOMPathStroke::endLineCap, record->strokeEndLineCap);
-        m_stroke.set(&CDOMPathStroke::dashCap, record->strokeDashCap);
-        m_stroke.set(&CDOMPathStroke::miterStyle, record->strokeMiterStyle);
-
+        m_appearance = {};
         m_appearance.set(&CDOMPathAppearance::opacity, record->opacity);
         m_appearance.set(&CDOMPathAppearance::blendMode, record->blendMode);
         m_appearance.set(&CDOMPathAppearance::snapsToDevicePixels, record->snapsToDevicePixels);
+        m_appearance.set(&CDOMPathAppearance::clip, record->clip);
         m_appearance.set(&CDOMPathAppearance::opacityMask, record->opacityMask);
         m_appearance.set(&CDOMPathAppearance::target, record->target);
         m_appearance.set(&CDOMPathAppearance::language, record->language);
@@ -131,8 +136,11 @@ public:
         return true;
     }
 
-    Matrix getRenderTransform() const override { return get(m_renderTransform); }
-    void setRenderTransform(const Matrix& transform) override { set(m_renderTransform, transform); }
+    Matrix getRenderTransform() const override {
+        std::lock_guard lock(m_lock);
+        return m_renderTransform.get();
+    }
+    void setRenderTransform(const Matrix& transform) override { set(m_renderTransform, CSharedMatrix(transform)); }
     float getOpacity() const override { return get(&CDOMPathAppearance::opacity); }
     void setOpacity(float opacity) override {
         requireArgument(opacity >= 0 && opacity <= 1);
@@ -151,8 +159,8 @@ public:
 
     double getStrokeThickness() const override { return get(&CDOMPathStroke::thickness); }
     void setStrokeThickness(double thickness) override { set(&CDOMPathStroke::thickness, thickness); }
-    bool getThinStroke() const override { return get(m_thinStroke); }
-    void setThinStroke(bool thin) override { set(m_thinStroke, thin); }
+    bool getThinStroke() const override { return get(&CDOMPathStroke::thin); }
+    void setThinStroke(bool thin) override { set(&CDOMPathStroke::thin, thin); }
     double getStrokeMiterLimit() const override { return get(&CDOMPathStroke::miterLimit); }
     void setStrokeMiterLimit(double limit) override { set(&CDOMPathStroke::miterLimit, limit); }
     eMiterStyle getStrokeMiterStyle() const override { return get(&CDOMPathStroke::miterStyle); }
@@ -196,31 +204,33 @@ public:
     void clearStrokeDashArray() override { set(&CDOMPathStroke::dashes, CEDLVector<double>()); }
     void addStrokeDash(double length) override {
         std::lock_guard lock(m_lock);
-        m_stroke.edit().dashes.push_back(length);
+        CDOMPathStroke stroke = m_stroke.get();
+        stroke.dashes.push_back(length);
+        m_stroke = stroke;
     }
 
     shared_ptr<IDOMBrush> getFill() const override { return get(m_fill); }
     void setFill(const shared_ptr<IDOMBrush>& brush) override { set(m_fill, brush); }
-    shared_ptr<IDOMBrush> getStroke() const override { return get(&CDOMPathStroke::brush); }
-    void setStroke(const shared_ptr<IDOMBrush>& brush) override { set(&CDOMPathStroke::brush, brush); }
+    shared_ptr<IDOMBrush> getStroke() const override { return get(m_strokeBrush); }
+    void setStroke(const shared_ptr<IDOMBrush>& brush) override { set(m_strokeBrush, brush); }
     shared_ptr<IDOMBrush> getOpacityMask() const override { return get(&CDOMPathAppearance::opacityMask); }
     void setOpacityMask(const shared_ptr<IDOMBrush>& mask) override { set(&CDOMPathAppearance::opacityMask, mask); }
     shared_ptr<IDOMPathGeometry> getGeometry() const override { return get(m_geometry); }
     void setGeometry(const shared_ptr<IDOMPathGeometry>& geometry) override { set(m_geometry, geometry); }
-    shared_ptr<IDOMPathGeometry> getClip() const override { return get(m_clip); }
-    void setClip(const shared_ptr<IDOMPathGeometry>& clip) override { set(m_clip, clip); }
+    shared_ptr<IDOMPathGeometry> getClip() const override { return get(&CDOMPathAppearance::clip); }
+    void setClip(const shared_ptr<IDOMPathGeometry>& clip) override { set(&CDOMPathAppearance::clip, clip); }
 
     shared_ptr<IDOMNode> splitFillAndStroke(IEDLClassFactory* factory) override {
         requireArgument(factory);
         shared_ptr<CDOMPathNode> whole = makeCopy();
-        if (!whole->m_fill || !whole->m_stroke.get().brush)
+        if (!whole->m_fill || !whole->m_strokeBrush)
             return this;
         shared_ptr<IDOMNode> container = whole->makeContainer(factory);
         container->setUserData(getUserData());
         for (bool fills : {true, false}) {
             shared_ptr<CDOMPathNode> half = whole->makeCopy();
             half->setUserData(0);
-            half->m_renderTransform = Matrix();
+            half->m_renderTransform = {};
             half->setOpacity(1);
             half->setOpacityMask(nullptr);
             half->setBlendMode(eBlendNormal);
@@ -246,12 +256,12 @@ public:
 
     bool getFillOverprint() const override { return get(m_fillOverprint); }
     void setFillOverprint(bool overprint) override { set(m_fillOverprint, overprint); }
-    bool getStrokeOverprint() const override { return get(m_strokeOverprint); }
-    void setStrokeOverprint(bool overprint) override { set(m_strokeOverprint, overprint); }
+    bool getStrokeOverprint() const override { return get(&CDOMPathStroke::overprint); }
+    void setStrokeOverprint(bool overprint) override { set(&CDOMPathStroke::overprint, overprint); }
     bool getOverprintMode() const override { return get(m_overprintMode); }
     void setOverprintMode(bool mode) override { set(m_overprintMode, mode); }
-    bool getStrokeAdjust() const override { return get(m_strokeAdjust); }
-    void setStrokeAdjust(bool adjust) override { set(m_strokeAdjust, adjust); }
+    bool getStrokeAdjust() const override { return get(&CDOMPathStroke::adjusted); }
+    void setStrokeAdjust(bool adjust) override { set(&CDOMPathStroke::adjusted, adjust); }
     eRenderingIntent getRenderingIntent() const override { return DIZ::getRenderingIntent(*this); }
     void setRenderingIntent(eRenderingIntent intent) override { DIZ::setRenderingIntent(*this, intent); }
     eBlackPointCompensation getBlackPointCompensation() const override { return DIZ::getBlackPointCompensation(*this); }
@@ -265,17 +275,17 @@ protected:
         bounds = m_geometry ? m_geometry->getBounds(true) : emptyRect;
         if (bounds.isEmpty())
             return true;
-        const CDOMPathStroke& stroke = m_stroke.get();
-        if (stroke.brush) {
+        if (m_strokeBrush) {
+            const CDOMPathStroke& stroke = m_stroke.get();
             double reach = stroke.thickness;
             if (stroke.lineJoin == eJoinMiter)
                 reach = std::max(reach, 0.5 * stroke.miterLimit * reach);
             bounds = {bounds.x - reach, bounds.y - reach, bounds.width + 2 * reach, bounds.height + 2 * reach};
         }
-        if (applyClip && m_clip)
-            intersectRect(bounds, m_clip->getBounds(true));
+        if (const shared_ptr<IDOMPathGeometry>& clip = m_appearance.get().clip; clip && applyClip)
+            intersectRect(bounds, clip->getBounds(true));
         if (applyTransform)
-            transformRectBounds(m_renderTransform, bounds);
+            transformRectBounds(m_renderTransform.get(), bounds);
         return true;
     }
 
@@ -294,7 +304,9 @@ private:
     }
     template<class V> void set(V CDOMPathStroke::*field, const std::type_identity_t<V>& value) {
         std::lock_guard lock(m_lock);
-        m_stroke.set(field, value);
+        CDOMPathStroke stroke = m_stroke.get();
+        stroke.*field = value;
+        m_stroke = stroke;
     }
     template<class V> V get(V CDOMPathAppearance::*field) const {
         std::lock_guard lock(m_lock);
@@ -310,16 +322,13 @@ private:
         std::lock_guard lock(m_lock);
         copy->m_renderTransform = m_renderTransform;
         copy->m_fill = m_fill;
+        copy->m_strokeBrush = m_strokeBrush;
         copy->m_geometry = m_geometry;
-        copy->m_clip = m_clip;
         copy->m_stroke = m_stroke;
         copy->m_appearance = m_appearance;
         copy->m_aliased = m_aliased;
-        copy->m_thinStroke = m_thinStroke;
         copy->m_overprintMode = m_overprintMode;
         copy->m_fillOverprint = m_fillOverprint;
-        copy->m_strokeOverprint = m_strokeOverprint;
-        copy->m_strokeAdjust = m_strokeAdjust;
         copy->copyNodeData(this);
         return copy;
     }
@@ -328,30 +337,28 @@ private:
     shared_ptr<IDOMNode> makeContainer(IEDLClassFactory* factory) const {
         const CDOMPathAppearance& look = m_appearance.get();
         if (look.blendMode != eBlendNormal)
-            return IDOMTransparencyGroup::create(factory, m_renderTransform, nullptr, look.opacity, look.opacityMask,
-                                                 look.blendMode, nullptr, false, false);
+            return IDOMTransparencyGroup::create(factory, m_renderTransform.get(), nullptr, look.opacity,
+                                                 look.opacityMask, look.blendMode, nullptr, false, false);
         if (look.opacity == 1 && !look.opacityMask)
-            return IDOMGroup::create(factory, m_renderTransform);
+            return IDOMGroup::create(factory, m_renderTransform.get());
         IDOMCanvas::Data data;
         data.opacity = look.opacity;
         data.opacityMask = look.opacityMask;
-        data.renderTransform = m_renderTransform;
+        data.renderTransform = m_renderTransform.get();
         return createFromRecord<IDOMCanvas>(factory, classid::CDOMCanvas, data);
     }
 
+    // Plots have a million paths. What most of them have in common is kept only once.
     mutable CEDLSmallLock m_lock;
-    Matrix m_renderTransform;
-    shared_ptr<IDOMBrush> m_fill;
-    shared_ptr<IDOMPathGeometry> m_geometry;
-    shared_ptr<IDOMPathGeometry> m_clip;
-    CSideRecord<CDOMPathStroke> m_stroke;
-    CSideRecord<CDOMPathAppearance> m_appearance;
     bool m_aliased = false;
-    bool m_thinStroke = false;
     bool m_overprintMode = false;
     bool m_fillOverprint = false;
-    bool m_strokeOverprint = false;
-    bool m_strokeAdjust = false;
+    CSharedMatrix m_renderTransform;
+    shared_ptr<IDOMBrush> m_fill;
+    shared_ptr<IDOMBrush> m_strokeBrush;
+    shared_ptr<IDOMPathGeometry> m_geometry;
+    CSharedValue<CDOMPathStroke> m_stroke;
+    CSideRecord<CDOMPathAppearance> m_appearance;
 };
 
 shared_ptr<IDOMPathNode> IDOMPathNode::createFromData(IEDLClassFactory* factory, Data& data) {

@@ -2,11 +2,13 @@
 
 #include "dom/paint/dombrush.h"
 #include "dom/domclassid.h"
-#include "dom/geometry/domgeometry.h"
+#include "dom/geometry/domcompactgeometry.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/geometry/domshape.h"
 #include "dom/domtest.h"
+
+#include <malloc.h>
 
 namespace DIZ {
 
@@ -53,6 +55,44 @@ TEST_F(PathTest, boundsReachAsFarAsTheStroke) {
     auto group = IDOMGroup::create(factory, Matrix(), IDOMPathGeometry::createFromRect(factory, {0, 0, 12, 12}));
     group->appendChild(makeRect({10, 10, 20, 20}));
     EXPECT_EQ(group->getBounds(true, true), (Rect{10, 10, 2, 2}));
+}
+
+// A plot may have a million paths.
+TEST_F(PathTest, equalPathsTakeLittleMemoryAndChangeAlone) {
+    const auto makeLine = [&](uint32_t i) {
+        CDOMPointsListPathGeometryData data;
+        data.factory = factory;
+        data.transform = {0.24, 0, 0, 0.24, 7, 8};
+        data.elements.reserve(3);
+        data.elements.append(eMoveTo, true, {i + 0.5, 3});
+        data.elements.append(eLineTo, true, {i + 9.25, 4});
+        data.elements.append(eEndPath, true, {});
+        auto geometry = createFromRecord<IDOMPathGeometry>(factory, classid::CDOMPointsListPathGeometry, data);
+        auto path =
+            IDOMPathNode::createStroked(factory, geometry, m_stroke, {2, 0, 0, 2, 5, 6}, nullptr, 0.7, 4, eJoinRound,
+                                        eCapRound, eCapRound, eCapRound, eMiterBeveled, 1, {3, 2}, true);
+        path->setRenderingIntent(eIntentPerceptual);
+        return path;
+    };
+    CEDLVector<shared_ptr<IDOMPathNode>> paths(5000);
+    const size_t before = mallinfo2().uordblks;
+    for (uint32_t i = 0; i < paths.size(); ++i)
+        paths[i] = makeLine(i);
+    if (before) // The sanitizers bring their own memory.
+        EXPECT_LT((mallinfo2().uordblks - before) / paths.size(), 320u);
+
+    IDOMPathNode &changed = *paths[1], &other = *paths[2];
+    changed.setStrokeThickness(9);
+    changed.addStrokeDash(8);
+    changed.setRenderTransform(Matrix());
+    changed.getGeometry()->setTransform(Matrix());
+    changed.setRenderingIntent(eIntentNone);
+    EXPECT_EQ(changed.getStrokeDashCount(), 3u);
+    EXPECT_EQ(other.getStrokeThickness(), 0.7);
+    EXPECT_EQ(other.getStrokeDashArray(), (CEDLVector<double>{3, 2}));
+    EXPECT_EQ(other.getRenderTransform(), (Matrix{2, 0, 0, 2, 5, 6}));
+    EXPECT_EQ(other.getGeometry()->getTransform(), (Matrix{0.24, 0, 0, 0.24, 7, 8}));
+    EXPECT_EQ(other.getRenderingIntent(), eIntentPerceptual);
 }
 
 // Copies share what is rarely set, until one of them changes it.

@@ -92,12 +92,16 @@ void CDomDvInstance::setColour(const rip::colour_record& colour) {
     m_paintsNothing = false;
 }
 
-shared_ptr<IDOMBrush> CDomDvInstance::withOpacity(const shared_ptr<IDOMBrush>& brush, float opacity) const {
+shared_ptr<IDOMBrush> CDomDvInstance::withOpacity(const shared_ptr<IDOMBrush>& brush, float opacity) {
     if (brush->getOpacity() == opacity)
         return brush;
-    shared_ptr<IDOMBrush> copy = cloneObject(*brush, m_factory);
-    copy->setOpacity(opacity);
-    return copy;
+    // A scatter plot has thousands of equal translucent marks.
+    if (m_opaqueBrush != brush || m_translucentBrush->getOpacity() != opacity) {
+        m_translucentBrush = cloneObject(*brush, m_factory);
+        m_translucentBrush->setOpacity(opacity);
+        m_opaqueBrush = brush;
+    }
+    return m_translucentBrush;
 }
 
 shared_ptr<IDOMBrush> CDomDvInstance::getAdjustedSoftMask(const Matrix& nodeMatrix) const {

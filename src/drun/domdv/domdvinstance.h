@@ -182,7 +182,7 @@ protected:
                                               bool hasOwnMask, rip::ps_value intent);
     void applyOverprint(DIZ::IDOMPathNode& node);
     // Returns the brush itself if it has that opacity, or else a copy that has.
-    shared_ptr<DIZ::IDOMBrush> withOpacity(const shared_ptr<DIZ::IDOMBrush>& brush, float opacity) const;
+    shared_ptr<DIZ::IDOMBrush> withOpacity(const shared_ptr<DIZ::IDOMBrush>& brush, float opacity);
     shared_ptr<DIZ::IDOMBrush> getAdjustedSoftMask(const Matrix& nodeMatrix) const;
     shared_ptr<DIZ::IDOMBrush> makePatternBrush(const rip::pattern_record& pattern) const;
     shared_ptr<DIZ::IDOMBrush> makeStencil(const rip::pattern_record& shading) const;
@@ -203,6 +203,7 @@ protected:
     shared_ptr<DIZ::IDOMBrush> m_brush;
     bool m_paintsNothing = false; // The current paint is a pattern that marks nothing.
     bool m_uncoloured = false;
+    shared_ptr<DIZ::IDOMBrush> m_opaqueBrush, m_translucentBrush; // The last pair of withOpacity.
     shared_ptr<DIZ::IDOMBrush> m_shadingOfStencil; // The next fill is cut to what this paints, unless it is null.
     // This is the node of the last fill, which may be grouped with the stroke of the same path. The pointer is only
     // compared.

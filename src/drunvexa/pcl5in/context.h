@@ -6,6 +6,7 @@
 #include "drunvexa/pcl5in/patterns.h"
 #include "drunvexa/pcl5in/printstate.h"
 #include "drunvexa/printjob/jobreader.h"
+#include "drunvexa/printjob/readingbudget.h"
 
 #include "controller/messages/progressmonitor.h"
 
@@ -73,6 +74,7 @@ struct PCL5Context {
     CPcl5FontRegistry fonts;
     std::map<FontKey, FontKey> fontAliases;
     MacroStore macros;
+    CReadingBudget budget; // This is what macros may do until the next page is there.
     PatternStore patterns;
     PCL5PrintState state;
 };

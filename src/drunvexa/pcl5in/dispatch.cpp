@@ -366,8 +366,15 @@ eRunResult pcl5_run_to_page(PCL5Context& context) {
 }
 
 void pcl5_run(PCL5Context& context) {
-    while (!context.input->atEnd())
+    while (!context.input->atEnd()) {
+        const int64_t start = context.input->tell();
         runStep(context);
+        const uint64_t marks = context.device.countMarks();
+        context.budget.spend({uint64_t(context.input->tell() - start),
+                              marks - std::exchange(context.macros.countedMarks, marks),
+                              context.state.rasterArea.has_value()},
+                             context.jobReader.tell());
+    }
     endOpenTransfers(context);
 }
 

@@ -1,6 +1,8 @@
 // Where text lands: the grammar of commands, the cursor, margins, page control and macros.
 #include "drunvexa/pcl5in/pcl5test.h"
 
+#include "platform/testhost.h"
+
 using namespace DIZ;
 
 namespace DrunVexa::pcl5 {
@@ -131,7 +133,19 @@ TEST_F(Pcl5Layout, macrosCannotRunForEver) {
             job += "\033&f2X";
         job += "\033&f1X";
     }
-    EXPECT_EQ(errorOf([&] { pagesOf(job + "\033&f1y2X"); }), errPCL5);
+    const platform::scoped_environment second("VEXA_WORK_BUDGET", "1000000000");
+    EXPECT_EQ(errorOf([&] { pagesOf(job + "\033&f1y2X"); }), errTooMuchWork);
+}
+
+// Ten business cards, whose picture is large and stands in a macro that the sheet's macro runs.
+TEST_F(Pcl5Layout, macrosMayShowALargePictureManyTimes) {
+    std::string job = "\033&f1y0X\033*r1A";
+    for (int row = 0; row < 32; ++row)
+        job += withData("*b", std::string(30'000, '\1'), 'W');
+    job += "\033*rC\033&f1X\033&f2y0X\033&f1Y";
+    for (int card = 0; card < 10; ++card)
+        job += "\033&f2X";
+    EXPECT_EQ(pagesOf(job + "\033&f1X\033&f2y2XA").size(), 1u);
 }
 
 } // namespace

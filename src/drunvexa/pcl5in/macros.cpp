@@ -23,25 +23,14 @@ enum class eMacroControl : int32_t {
 
 constexpr int32_t maxNestLevel = 3;
 
-// Three levels of macros can make a small job run for days, or fill the memory with marks or pages. So what one macro
-// runs of others is limited by the size of the job so far. A run costs its length and a fixed price.
-void countWork(PCL5Context& context, const Bytes& body) {
-    constexpr uint64_t pricePerRun = 32, freeWork = 4 << 20, workPerJobByte = 4;
-    constexpr size_t mostPages = 10000;
-    MacroStore& macros = context.macros;
-    macros.work = macros.isRunning() ? macros.work + pricePerRun + body.size() : 0;
-    if (macros.work > freeWork + workPerJobByte * uint64_t(context.jobReader.tell()) ||
-        context.device.countCompletedPages() > mostPages)
-        pcl5_fail("A macro runs too many other macros");
-}
-
 void runMacro(PCL5Context& context, const ResourceId& id) {
     MacroStore& macros = context.macros;
     const MacroBody body = macros.find(id);
     if (!body || macros.nestLevel == maxNestLevel)
         return;
     context.checkAbort();
-    countWork(context, *body);
+    if (!macros.isRunning())
+        macros.countedMarks = context.device.countMarks();
     const MacroInfo ids = context.mpe().macro_info;
     CJobReader reader(*body);
     CJobReader* const outerInput = std::exchange(context.input, &reader);

@@ -45,7 +45,7 @@ struct MacroStore {
     std::map<ResourceId, ResourceId> associations; // No target is there twice.
     std::optional<Definition> definition;
     int32_t nestLevel = 0;
-    uint64_t work = 0; // This adds up the work of the outermost running macro and of all that it has run.
+    uint64_t countedMarks = 0; // The budget knows of the device's marks up to this one.
 };
 
 // The dispatcher calls this after each escape sequence.

@@ -16,6 +16,7 @@ CPcl5Interpreter::CPcl5Interpreter(const CPcl5Job& job)
 // The context isn't used again after an error, so the handlers needn't leave it in order.
 void CPcl5Interpreter::run() {
     m_ended = true;
+    m_context.budget = {};
     try {
         m_ended = pcl5_run_to_page(m_context) == eRunResult::jobEnded;
     } catch (CEDLError& error) {

@@ -7,6 +7,7 @@
 #include "controller/losses.h"
 #include "controller/streams/teststreams.h"
 #include "dom/nodes/dompage.h"
+#include "platform/testhost.h"
 
 using namespace DIZ;
 
@@ -595,12 +596,22 @@ TEST_F(PxlInput, errorsNameTheirCause) {
         {image(raster(1, 1, true), op(ePOReadImage, rows(0, 1, 0), "x")), "MissingPalette"},
         {userStream("a", execute("a")) + execute("a"), "Cannot reinvoke"},
         {doubling + execute("z"), "InsufficientMemory"},
+        {doubling + execute("M"), "too often"},
         {std::string(5000, char(ePOPushGS)), "InsufficientMemory"},
     };
+    const platform::scoped_environment second("VEXA_WORK_BUDGET", "1000000000");
     for (const auto& c : cases) {
         const std::string message = errorMessageOf(session(page(c.marks)));
         EXPECT_NE(message.find(c.message), std::string::npos) << message;
     }
+}
+
+// A sheet of labels runs the stream of its picture for each of them.
+TEST_F(PxlInput, userStreamsMayBeLongAndRunManyTimes) {
+    std::string job = userStream("label", op(ePONewPath, "", std::string(32'000, 'x')) + fill(0, 0, 1, 1));
+    for (int i = 0; i < 3000; ++i)
+        job += execute("label");
+    expectPictures({{"labels", job, "#."}});
 }
 
 TEST_F(PxlInput, aPageThatIsCutOffShowsWhatHasArrived) {

@@ -22,6 +22,7 @@ public:
     void beginPage(double width, double height);
     // Returns the finished page.
     const shared_ptr<DIZ::IDOMFixedPage>& getPage();
+    uint64_t getMarkCount() const { return m_markCount; }
 
     // The marks' render transforms lead to page units.
     void addPath(const CPxlGraphicsState& state, const shared_ptr<DIZ::IDOMPathNode>& path);

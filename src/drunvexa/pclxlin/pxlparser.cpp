@@ -10,10 +10,8 @@ namespace {
 
 constexpr int firstOperatorTag = 0x41, lastOperatorTag = 0xBF, lastAttributeTag = 0xFB;
 
-// A stream that redefines itself can nest without end, and a few streams that call each other many times can keep a
-// page busy for years.
+// A stream that redefines itself can nest without end.
 constexpr size_t deepestUserStreams = 32;
-constexpr uint64_t mostUserStreamBytes = 64 << 20;
 
 constexpr uint32_t operatorsBetweenAbortChecks = 1024;
 
@@ -61,19 +59,29 @@ bool CPxlParser::runOperatorsOfPage() {
         if (tag == ePONone && !nested)
             fail("Unexpected EOF");
         if (tag == ePONone) {
+            countWork(tag, position, 0);
             m_frames.pop_back();
             attributes.setStream(stream());
             continue;
         }
         if (tag == ePOBeginPage && !inPage && !nested)
             m_pageStart = {position, session};
+        const uint64_t marksBefore = target.getMarkCount();
         executeOperator(tag);
         finishOperator();
+        if (nested)
+            countWork(tag, position, target.getMarkCount() - marksBefore);
         enterPendingUserStream();
         m_sessionEnded = tag == ePOEndSession && !nested;
         if (m_sessionEnded || (tag == ePOEndPage && inPage && !nested))
             return inPage;
     }
+}
+
+// Counts what an operator has read of a user stream since a position in it.
+void CPxlParser::countWork(ePxlOperator tag, int64_t from, uint64_t marks) {
+    m_budget.spend({uint64_t(stream().position() - from), marks, tag == ePOBeginImage},
+                   m_frames.front().stream.position());
 }
 
 void CPxlParser::checkAbort() {
@@ -149,8 +157,7 @@ bool CPxlParser::isExecuting(const CPxlUserStream& userStream) const {
 }
 
 void CPxlParser::execute(const CPxlUserStream& userStream) {
-    m_userStreamBytes += userStream->size();
-    if (m_frames.size() > deepestUserStreams || m_userStreamBytes > mostUserStreamBytes)
+    if (m_frames.size() > deepestUserStreams)
         fail("ExecStream: InsufficientMemory");
     m_pendingUserStream = userStream;
 }

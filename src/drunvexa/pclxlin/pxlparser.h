@@ -6,6 +6,7 @@
 #include "drunvexa/pclxlin/pxlmedia.h"
 
 #include "drunvexa/printjob/jobsettings.h"
+#include "drunvexa/printjob/readingbudget.h"
 
 #include <deque>
 #include <exception>
@@ -137,6 +138,7 @@ private:
     void executeOperator(ePxlOperator tag);
     void finishOperator();
     void enterPendingUserStream();
+    void countWork(ePxlOperator tag, int64_t from, uint64_t marks);
     void checkAbort();
 
     struct CFrame {
@@ -146,7 +148,7 @@ private:
     const ePxlPass m_pass;
     std::deque<CFrame> m_frames; // The job's own stream comes first.
     CPxlUserStream m_pendingUserStream;
-    uint64_t m_userStreamBytes = 0; // This counts the bytes of all user streams that were executed.
+    CReadingBudget m_budget;
     uint32_t m_operatorCount = 0;
     CPxlBookmark m_pageStart;
     bool m_sessionEnded = false;

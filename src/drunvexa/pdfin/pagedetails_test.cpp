@@ -130,6 +130,36 @@ TEST_F(PageDetails, fieldsPrintTheValuesThatTheyWereGiven) {
     EXPECT_EQ(print(), "new|");
 }
 
+TEST_F(PageDetails, annotationsAreSeenAsTheirLayersAre) {
+    CEDLString many;
+    for (int i = 0; i < 1500; ++i)
+        many += " 6 0 R";
+    const std::pair<CEDLString, bool> cases[] = {
+        {"5 0 R", true},
+        {"6 0 R", false},
+        {"<< /Type /OCMD /OCGs [5 0 R 6 0 R] >>", true},
+        {"<< /Type /OCMD /OCGs [5 0 R 6 0 R] /P /AllOn >>", false},
+        {"<< /Type /OCMD /VE [/And 5 0 R [/Not 6 0 R]] >>", true},
+        {"<< /Type /OCMD /VE [/Or" + many + "] >>", false},
+    };
+    for (const auto& [layers, isSeen] : cases) {
+        const shared_ptr<IDocument> document = open(with(
+            onePage,
+            {{1, "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [5 0 R 6 0 R] /D << /OFF [6 0 R] >> >> >>"},
+             {3, "<< /Type /Page /Parent 2 0 R /Annots [<< /Subtype /Stamp /F 4 /Rect [0 0 9 9] /AP << /N 4 0 R >> "
+                 "/OC " +
+                     layers + " >>] >>"},
+             {4, stream("0 0 9 9 re f", "/Subtype /Form /BBox [0 0 9 9]")},
+             {5, "<< /Type /OCG /Name (on) >>"},
+             {6, "<< /Type /OCG /Name (off) >>"}}));
+        const shared_ptr<IPage> page = document->getPage(0);
+        const shared_ptr<IDOMGroup> drawn =
+            CAnnotationPrinter(root).draw(*document, *page, page->getPrintingAnnotations().at(0));
+        EXPECT_EQ(drawn->getOptionalContentDetails()->isVisible(eOptionalContentView, nullptr), isSeen)
+            << layers.substr(0, 60);
+    }
+}
+
 TEST_F(PageDetails, fieldsShowTheTextsOfLongListsWhoseChoicesAreNumbered) {
     const CEDLString widget = "<< /Subtype /Widget /F 4 /FT /Ch /Ff 131072 /V (v1099) /Opt 7 0 R /Rect [0 0 50 20] >>";
     Objects objects = with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R 6 0 R] >> >>"},

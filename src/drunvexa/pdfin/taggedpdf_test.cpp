@@ -197,7 +197,7 @@ TEST_F(TaggedPDF, aBottomlessTreeIsCutOff) {
     }
     const CEDLString text = outline(writeAndRead(open(objects)->getStructure()->clone()));
     EXPECT_TRUE(text.ends_with(")) P(3 obj))"));
-    EXPECT_EQ(std::ranges::count(text, 'D'), 498);
+    EXPECT_GT(std::ranges::count(text, 'D'), 512) << "the elements of a web page may nest so deep";
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "drunvexa/pdfout/chain.h"
 
 #include "drunvexa/modules/outputtransforms.h"
+#include "drunvexa/modules/patternenlarger.h"
 #include "drunvexa/modules/transferfunctions.h"
 
 #include "dom/domclone.h"
@@ -309,6 +310,7 @@ shared_ptr<ITransformChain> buildTransformChain(const shared_ptr<IDrunVexa>& roo
     const shared_ptr<ITrueTypeGlyphNamerTransform> namer = ITrueTypeGlyphNamerTransform::create(root);
     namer->setKeepDocumentFonts(true);
     chain->append(namer);
+    chain->append(createPatternEnlarger(root));
     if (options.ttfInvalidHints != eTTFInvalidHints::allow)
         chain->append(ITrueTypeHintProcessorTransform::create(
             root, ITrueTypeHintProcessorTransform::eMode(options.ttfInvalidHints)));

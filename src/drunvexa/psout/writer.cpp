@@ -3,6 +3,7 @@
 #include "drunvexa/annotationprinter.h"
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/modules/outputtransforms.h"
+#include "drunvexa/modules/patternenlarger.h"
 
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
@@ -169,6 +170,7 @@ CPSOutputWriter::CPSOutputWriter(const shared_ptr<IDrunVexa>& root, const shared
     m_layerFixer->setResolveAlternateImages(true);
     m_chain->append(m_layerFixer);
     m_chain->append(IPageCropperTransform::create(root));
+    m_chain->append(createPatternEnlarger(root));
     if (const auto downsampler = createDownsampler(root, options.colorImages, options.grayImages, options.monoImages)) {
         downsampler->setKeepHardMasks(true);
         m_chain->append(downsampler);

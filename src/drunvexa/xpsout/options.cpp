@@ -1,6 +1,7 @@
 #include "drunvexa/xpsout/options.h"
 
 #include "drunvexa/idrunvexa.h"
+#include "drunvexa/modules/patternenlarger.h"
 #include "drunvexa/modules/transferfunctions.h"
 
 #include "common/libcmm/complexcolor.h"
@@ -138,16 +139,17 @@ public:
     }
 
 private:
-    // Without transparency nothing is blended, in whatever space. The state's extra is set while that is known, so that
-    // groups within groups aren't searched again and again.
+    // Without transparency nothing is blended, in whatever space. The note tells that this is known, so that groups
+    // within groups aren't searched again and again.
+    struct COpaque {};
     bool blendsApart(const IDOMTransparencyGroup& group, IDOMNode& content, State& inside) {
         const shared_ptr<IDOMColorSpace> space = group.getColorSpace();
         const auto isInk = [](const shared_ptr<IDOMColorSpace>& colors) { return colors->getNumComponents() == 4; };
-        if (inside.extra || !space || isInk(space) == isInk(m_converter->getTargetColorSpace()))
+        if (inside.note.is<COpaque>() || !space || isInk(space) == isInk(m_converter->getTargetColorSpace()))
             return false;
         if (checkNodeForTransparency(m_factory, content))
             return true;
-        inside.extra = this;
+        inside.note = CTransformNote::of<COpaque>();
         return false;
     }
 
@@ -217,6 +219,7 @@ shared_ptr<ITransformChain> CXPSOutputOptions::createChain(const shared_ptr<IDru
     if (mergeAdjacentImages)
         chain->append(IImageMergerTransform::create(root));
     chain->append(IPageCropperTransform::create(root));
+    chain->append(createPatternEnlarger(root));
     chain->append(layerFixer);
     chain->append(imageDownsampler ? imageDownsampler : createFinenessLimit(root));
     if (!imageDownsampler || !makesCoarseImages(*imageDownsampler)) // These would be enlarged again.

@@ -141,6 +141,23 @@ CXPSDOMNodeSerializer::CLevel CXPSDOMNodeSerializer::startFormInstance(const IDO
     return {form->firstChild(), state, 2, form.get()};
 }
 
+// Around letters that are filled, too, a hairline is there to sharpen their edges. One that is a whole unit thick would
+// cover small letters, or make them bold.
+static double getOutlineThickness(const IDOMCharPathGroup& group, const Matrix& groupToPage) {
+    constexpr double shareOfEm = 0.01;
+    const IDOMNode *const outlined = group.firstChild(), *const below = group.previousSibling();
+    if (!outlined || outlined->getNodeType() != eNodeGlyphs || !below || below->getNodeType() != eNodeGlyphs)
+        return 1;
+    const auto &letters = static_cast<const IDOMGlyphs&>(*outlined), &filled = static_cast<const IDOMGlyphs&>(*below);
+    const Rect area = filled.getBounds(true, false), own = group.getBounds(true, false);
+    const Point middle{own.x + own.width / 2, own.y + own.height / 2};
+    if (filled.isInvisible() || middle.x < area.x || middle.x > area.x + area.width || middle.y < area.y ||
+        middle.y > area.y + area.height)
+        return 1;
+    const double scale = std::sqrt(std::abs(concat(letters.getRenderTransform(), groupToPage).determinant()));
+    return std::min(1.0, letters.getFontRenderingEmSize() * scale * shareOfEm);
+}
+
 CXPSDOMNodeSerializer::CLevel CXPSDOMNodeSerializer::startCharPathGroup(const IDOMCharPathGroup& group, CState state) {
     IEDLClassFactory* const factory = m_context.factory;
     startCanvas({&group, group.getRenderTransform(), group.getClip()}, state);
@@ -154,6 +171,7 @@ CXPSDOMNodeSerializer::CLevel CXPSDOMNodeSerializer::startCharPathGroup(const ID
     if (group.getKind() != IDOMCharPathGroup::eStroked)
         throwError(errGeneral, "Unexpected charpath type");
 
+    state.hairline = getOutlineThickness(group, state.matrix);
     if (const shared_ptr<IDOMPathNode> path = getStrokedOutlines(factory, group))
         serializePath(*path, state);
     return {nullptr, state, 1};

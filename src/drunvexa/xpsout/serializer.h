@@ -56,6 +56,7 @@ private:
         DIZ::Matrix matrix; // It leads to the page's space.
         bool aliased = false;
         bool isRepeated = false; // The page shows the form's content once more.
+        double hairline = 1;     // the thickness of hairlines in units of the page
     };
     // All that a Canvas element says. Every kind of container becomes one or two of them.
     struct CCanvas {

@@ -224,6 +224,36 @@ TEST_F(XPSOutput, hairlinesAreEquallyThickWhateverTheirMatrix) {
         EXPECT_LT(countDifferences(convert(hairlines), convert(thickLines), 12), 1u) << hairlines;
 }
 
+TEST_F(XPSOutput, aHairlineAroundFilledLettersDoesNotHideThem) {
+    const auto getThickness = [this](const CEDLString& text) {
+        const CEDLString page = getPart(
+            write(openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font/Subtype/Type1"
+                               "/BaseFont/Helvetica>>>>>>>>"},
+                           {4, stream("0 w BT 9 36 Td " + text + " ET")}})),
+            "/Documents/1/Pages/1.fpage");
+        constexpr std::string_view name = "StrokeThickness=\"";
+        const size_t at = page.find(name);
+        return at == page.npos ? 0 : std::atof(page.c_str() + at + name.size());
+    };
+    EXPECT_NEAR(getThickness("2 Tr /F 10 Tf (a) Tj"), 0.1, 0.001);
+    EXPECT_NEAR(getThickness("2 Tr /F 100 Tf (a) Tj"), 0.75, 0.001);
+    EXPECT_NEAR(getThickness("1 Tr /F 10 Tf (a) Tj"), 0.75, 0.001);
+}
+
+TEST_F(XPSOutput, visualBrushesStayAsLargeAsTheyAreUnlessTheyTile) {
+    for (const bool tiles : {false, true}) {
+        const CEDLString size = "0,0,1200,1200' TileMode='" + CEDLString(tiles ? "Tile" : "None") + "'";
+        const TestPackage source = TestPackage::ofPage(
+            "<Path Data='M 0,0 L 40,0 40,40 0,40 Z'><Path.Fill><VisualBrush ViewboxUnits='Absolute' "
+            "ViewportUnits='Absolute' Viewbox='0,0,1200,1200' Viewport='" +
+            size +
+            "><VisualBrush.Visual><Path Fill='#123456' Data='M 9,9 L 30,9 30,30 Z'/></VisualBrush.Visual>"
+            "</VisualBrush></Path.Fill></Path>");
+        const CEDLString page = getPart(write(open(source), {{"renamefonts", "true"}}), "/Documents/1/Pages/1.fpage");
+        EXPECT_EQ(page.find("ImageBrush") != page.npos, tiles) << page;
+    }
+}
+
 // Other readers leave out a point that has no line.
 TEST_F(XPSOutput, aRoundDotIsWrittenAsALine) {
     const CEDLString page = getPart(write(openPDF({{4, stream("1 J 9 w 36 36 m h S")}})), "/Documents/1/Pages/1.fpage");

@@ -35,6 +35,8 @@ void CVexaDevice::beginPage() {
 }
 
 void CVexaDevice::endPage(bool isMonochrome) {
+    constexpr uint64_t marksInMemoryOfPage = 50;
+    m_markCount += marksInMemoryOfPage;
     m_images.flush();
     m_glyphs.flush();
     const shared_ptr<IDOMFixedPage> content = m_canvas.takePage();
@@ -56,6 +58,7 @@ CParsedPage CVexaDevice::takeCompletedPage() {
 
 // Draws what is pending. Returns false on a page that isn't drawn.
 bool CVexaDevice::beginMark() {
+    ++m_markCount;
     m_pageHasMarks = true;
     m_images.flush();
     m_glyphs.flush();
@@ -91,6 +94,7 @@ Matrix CVexaDevice::getEmToUser(const Point& origin) const {
 }
 
 void CVexaDevice::showChar(const Pcl5Character& character, const Point& origin, bool isLabel) {
+    ++m_markCount;
     m_pageHasMarks = true;
     if (!isDrawing() || !character.hasGlyph)
         return;

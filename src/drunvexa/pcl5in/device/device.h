@@ -38,7 +38,6 @@ public:
     // Queues the page, opens one like it and resets the graphics state.
     void endPage(bool isMonochrome);
     bool hasCompletedPages() const { return !m_completedPages.empty(); }
-    size_t countCompletedPages() const { return m_completedPages.size(); }
     CParsedPage takeCompletedPage();
     // Pages before this one are only counted: marks on them cost next to nothing. The number must not fall.
     void setFirstDrawnPage(uint32_t page) { m_firstDrawnPage = page; }
@@ -53,6 +52,8 @@ public:
 
     // Marks
 
+    // Returns how many marks there were, on all pages. A page counts for some, too.
+    uint64_t countMarks() const { return m_markCount; }
     void fillPath(const CPcl5Path& path, DIZ::eFillRule fillRule);
     void strokePath(const CPcl5Path& path);
     // The rectangle is in user space and covers at least one pixel. White paints here, even under pattern transparency.
@@ -85,6 +86,7 @@ private:
     uint32_t m_pageIndex = 0; // The open page has this index.
     uint32_t m_firstDrawnPage = 0;
     bool m_pageHasMarks = false;
+    uint64_t m_markCount = 0;
     std::deque<CParsedPage> m_completedPages;
     // These three are of the page that was completed last.
     shared_ptr<CPageLevelMetadata> m_lastMetadata;

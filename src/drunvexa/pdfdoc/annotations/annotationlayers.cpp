@@ -11,8 +11,9 @@ namespace {
 
 using Expression = IOptionalContentVisibilityExpression;
 
-// Operands may name one array again and again, so that a few objects stand for a tree without end.
-constexpr int mostExpressionNodes = 1000;
+// Operands may name one array again and again, so that a few objects stand for a tree without end. The content of pages
+// has the same bounds. No plan has so many layers, nor does anybody nest their conditions so deep.
+constexpr int mostExpressionNodes = 10'000, deepestExpression = 32;
 
 class CMembershipReader {
 public:
@@ -38,7 +39,7 @@ public:
         constexpr std::string_view policies[] = {"AllOn", "AnyOn", "AnyOff", "AllOff"};
         const auto named = std::ranges::find(policies, nameOf(membership->get("P")));
         const auto policy = named == std::end(policies) ? eMembershipAnyOn : eMembershipPolicy(named - policies);
-        return IOptionalContentDetails::create(groups, policy, readExpression(membership->get("VE")), content);
+        return IOptionalContentDetails::create(groups, policy, readExpression(membership->get("VE"), 0), content);
     }
 
 private:
@@ -56,8 +57,8 @@ private:
     }
 
     // Returns null for a malformed one.
-    shared_ptr<Expression> readExpression(const shared_ptr<IPDFObject>& value) {
-        if (++m_nodes > mostExpressionNodes)
+    shared_ptr<Expression> readExpression(const shared_ptr<IPDFObject>& value, int depth) {
+        if (++m_nodes > mostExpressionNodes || depth > deepestExpression)
             return nullptr;
         const auto list = dynamicCast<IPDFArray>(resolveIn(m_store, value));
         if (!list) {
@@ -70,7 +71,7 @@ private:
             return nullptr;
         Expression::Operands operands;
         for (uint32_t i = 1; i < list->getLength(); ++i) {
-            operands.push_back(readExpression(list->get(i)));
+            operands.push_back(readExpression(list->get(i), depth + 1));
             if (!operands.back())
                 return nullptr;
         }

@@ -3,7 +3,6 @@
 #include "drunvexa/annotation.h"
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/pdfdoc/annotations/annotationappearance.h"
-#include "drunvexa/pdfdoc/forms/fieldtext.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 
 #include "controller/attempt.h"
@@ -28,12 +27,6 @@ bool isSingleAppearance(IPdfObjectSource& source, const IPDFDictionary& normal) 
 }
 
 } // namespace
-
-shared_ptr<IPDFObject> findInheritedFieldEntry(IPdfObjectSource& source, const IPDFDictionary& widget,
-                                               const CEDLString& key) {
-    return findInheritedFieldEntry(widget, key,
-                                   [&source](const auto& object) { return source.resolveCachedDictionary(object); });
-}
 
 CPrintingAnnotationUnpacker::CPrintingAnnotationUnpacker(const shared_ptr<IDrunVexa>& root,
                                                          const shared_ptr<IAbort>& abort,
@@ -70,9 +63,12 @@ shared_ptr<IPDFObjectStore> CPrintingAnnotationUnpacker::unpackAnnotation(const 
         return nullptr;
     const auto subtype = m_source->get<IPDFName>(*annotation, "Subtype");
     const IAnnotation::eAnnotationType type = annotationTypeFromSubtype(subtype ? subtype->getValue() : "");
-    const shared_ptr<IPDFName> radioState = type == IAnnotation::eWidget ? findUndrawnRadioState(*annotation) : nullptr;
+    CInheritedFieldEntries entries(annotation,
+                                   [this](const auto& object) { return m_source->resolveCachedDictionary(object); });
+    const shared_ptr<IPDFName> radioState =
+        type == IAnnotation::eWidget ? findUndrawnRadioState(*annotation, entries) : nullptr;
     const std::optional<shared_ptr<IPDFReference>> stream =
-        radioState ? std::nullopt : findAppearanceStream(*annotation);
+        radioState ? std::nullopt : findAppearanceStream(*annotation, entries);
     if (stream ? !*stream : type == IAnnotation::eLink || type == IAnnotation::ePopup)
         return nullptr;
 
@@ -95,13 +91,13 @@ shared_ptr<IPDFObjectStore> CPrintingAnnotationUnpacker::unpackAnnotation(const 
     if (type != IAnnotation::eWidget)
         return store;
     for (const char* key : inheritedKeys)
-        copyEntry(*copy, key, findInheritedFieldEntry(*m_source, *annotation, key), store);
+        copyEntry(*copy, key, entries.find(key), store);
     if (radioState)
         copy->put("AS", radioState);
     if (copy->get("V") || copy->get("Opt") || copy->get("MK"))
         completeFromForm(*copy, store);
     const shared_ptr<IPDFDictionary> form = stream ? findForm() : nullptr;
-    const auto actions = m_source->resolveDictionary(findInheritedFieldEntry(*m_source, *annotation, "AA"));
+    const auto actions = m_source->resolveDictionary(entries.find("AA"));
     if (form && (form->get("XFA") || (actions && actions->get("F")))) {
         // The value has a format of its own. Nobody needs the script that makes it.
         const shared_ptr<IPDFDictionary> mark = createDictionary();
@@ -149,9 +145,10 @@ void CPrintingAnnotationUnpacker::completeFromForm(IPDFDictionary& copy, const s
     }
 }
 
-shared_ptr<IPDFName> CPrintingAnnotationUnpacker::findUndrawnRadioState(const IPDFDictionary& annotation) {
-    const auto type = dynamicCast<IPDFName>(m_source->resolve(findInheritedFieldEntry(*m_source, annotation, "FT")));
-    const shared_ptr<IPDFObject> flags = m_source->resolve(findInheritedFieldEntry(*m_source, annotation, "Ff"));
+shared_ptr<IPDFName> CPrintingAnnotationUnpacker::findUndrawnRadioState(const IPDFDictionary& annotation,
+                                                                        CInheritedFieldEntries& entries) {
+    const auto type = dynamicCast<IPDFName>(m_source->resolve(entries.find("FT")));
+    const shared_ptr<IPDFObject> flags = m_source->resolve(entries.find("Ff"));
     int32_t bits;
     if (annotation.get("AS") || !type || type->getValue() != "Btn" || !flags || !flags->getInt(bits) ||
         !(bits & IFieldEntries::eFieldRadio) || !fieldsNeedAppearances())
@@ -160,19 +157,19 @@ shared_ptr<IPDFName> CPrintingAnnotationUnpacker::findUndrawnRadioState(const IP
     const auto states = appearances ? m_source->get<IPDFDictionary>(*appearances, "N") : nullptr;
     if (states && (dynamicCast<IPDFReference>(states->get("Off")) || isSingleAppearance(*m_source, *states)))
         return nullptr;
-    const CEDLString state = findStateByValue(annotation);
+    const CEDLString state = findStateByValue(entries);
     return IPDFName::create(m_root.get(), states && states->get(state) ? state : "Off");
 }
 
-CEDLString CPrintingAnnotationUnpacker::findStateByValue(const IPDFDictionary& annotation) {
-    const shared_ptr<IPDFObject> value = m_source->resolve(findInheritedFieldEntry(*m_source, annotation, "V"));
+CEDLString CPrintingAnnotationUnpacker::findStateByValue(CInheritedFieldEntries& entries) {
+    const shared_ptr<IPDFObject> value = m_source->resolve(entries.find("V"));
     const auto name = dynamicCast<IPDFName>(value);
     const CEDLString state = name ? name->getValue() : readText(value); // Some writers make it a string.
     return state.empty() ? "Off" : state;
 }
 
 std::optional<shared_ptr<IPDFReference>>
-CPrintingAnnotationUnpacker::findAppearanceStream(const IPDFDictionary& annotation) {
+CPrintingAnnotationUnpacker::findAppearanceStream(const IPDFDictionary& annotation, CInheritedFieldEntries& entries) {
     const auto appearances = m_source->get<IPDFDictionary>(annotation, "AP");
     const shared_ptr<IPDFObject> normal = appearances ? appearances->get("N") : nullptr;
     const shared_ptr<IPDFDictionary> states = m_source->resolveDictionary(normal);
@@ -184,10 +181,10 @@ CPrintingAnnotationUnpacker::findAppearanceStream(const IPDFDictionary& annotati
     std::vector<CEDLString> names;
     if (state) {
         names = {state->getValue()};
-        if (names[0] != "Off" && annotation.get("T") && findStateByValue(annotation) == names[0])
+        if (names[0] != "Off" && annotation.get("T") && findStateByValue(entries) == names[0])
             names.push_back(findTickedState(listAppearanceStates(*states)));
     } else { // Some writers tell the state of a button only by the value of its field.
-        names = {findStateByValue(annotation), "Off"};
+        names = {findStateByValue(entries), "Off"};
     }
     for (const CEDLString& name : names) {
         const auto stream = dynamicCast<IPDFReference>(states->get(name));

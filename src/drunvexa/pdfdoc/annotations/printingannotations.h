@@ -1,6 +1,7 @@
 // This takes out of an open PDF file just what is needed to draw the annotations of a page.
 #pragma once
 
+#include "drunvexa/pdfdoc/forms/fieldtext.h"
 #include "drunvexa/pdfdoc/packing/objectunpacker.h"
 
 #include <optional>
@@ -25,11 +26,12 @@ private:
     // Programs that leave the drawing of a form to viewers may give its radio buttons no state, and only a picture of
     // the chosen one that isn't meant to be seen. This returns the state of such a button, which has to be drawn, or
     // null.
-    shared_ptr<IPDFName> findUndrawnRadioState(const IPDFDictionary& annotation);
+    shared_ptr<IPDFName> findUndrawnRadioState(const IPDFDictionary& annotation, CInheritedFieldEntries& entries);
     // Returns the state that the value of a button's field names. It is Off for a field without a value.
-    CEDLString findStateByValue(const IPDFDictionary& annotation);
+    CEDLString findStateByValue(CInheritedFieldEntries& entries);
     // Returns no value if the annotation has no normal appearance, and null if it has none for its current state.
-    std::optional<shared_ptr<IPDFReference>> findAppearanceStream(const IPDFDictionary& annotation);
+    std::optional<shared_ptr<IPDFReference>> findAppearanceStream(const IPDFDictionary& annotation,
+                                                                  CInheritedFieldEntries& entries);
     shared_ptr<IPDFDictionary> findForm();
     bool fieldsNeedAppearances();
     // The copy of a widget has no form to ask for its text's font, colour and alignment. It names the font as the font
@@ -40,9 +42,5 @@ private:
 
     bool m_entryFollows = false; // The next object that is copied is what an entry of the annotation refers to.
 };
-
-// Does what its namesake in fieldtext.h does, for objects that are still in their source.
-shared_ptr<IPDFObject> findInheritedFieldEntry(IPdfObjectSource& source, const IPDFDictionary& widget,
-                                               const CEDLString& key);
 
 } // namespace DrunVexa

@@ -84,16 +84,18 @@ void appendCharacter(CFieldLine& line, char32_t character, float advance) {
 
 } // namespace
 
-shared_ptr<IPDFObject> findInheritedFieldEntry(const IPDFDictionary& widget, const CEDLString& key,
-                                               const PDFResolver& resolve) {
-    constexpr int mostFieldLevels = 100; // Parents may lead round in a circle.
-    shared_ptr<IPDFDictionary> parent;
-    const IPDFDictionary* field = &widget;
-    for (int level = 0; field && level < mostFieldLevels; ++level) {
-        if (const shared_ptr<IPDFObject> value = field->get(key))
+shared_ptr<IPDFObject> CInheritedFieldEntries::find(const CEDLString& key, size_t* level) {
+    constexpr size_t mostFieldLevels = 100; // Parents may lead round in a circle.
+    for (size_t i = 0; i < mostFieldLevels; ++i) {
+        if (i == m_levels.size())
+            m_levels.push_back(dynamicCast<IPDFDictionary>(m_resolve(m_levels.back()->get("Parent"))));
+        if (!m_levels[i])
+            return nullptr;
+        const shared_ptr<IPDFObject> value = m_levels[i]->get(key);
+        if (value && level)
+            *level = i;
+        if (value)
             return value;
-        parent = dynamicCast<IPDFDictionary>(resolve(field->get("Parent")));
-        field = parent.get();
     }
     return nullptr;
 }

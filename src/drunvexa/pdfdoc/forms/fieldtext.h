@@ -10,10 +10,20 @@
 
 namespace DrunVexa {
 
-// Returns the unresolved entry of the widget, or of the nearest field above it that has one. The result is null if none
-// has.
-shared_ptr<IPDFObject> findInheritedFieldEntry(const IPDFDictionary& widget, const CEDLString& key,
-                                               const PDFResolver& resolve);
+// The entries of a widget and of the fields above it. Each field is looked up once, when an entry is sought there.
+class CInheritedFieldEntries {
+public:
+    CInheritedFieldEntries(const shared_ptr<IPDFDictionary>& widget, const PDFResolver& resolve)
+        : m_resolve(resolve), m_levels{widget} {}
+
+    // Returns the unresolved entry of the widget, or of the nearest field above it that has one. The result is null if
+    // none has. If a level is asked for, it tells how many fields lie between the entry and the widget.
+    shared_ptr<IPDFObject> find(const CEDLString& key, size_t* level = nullptr);
+
+private:
+    const PDFResolver m_resolve;
+    std::vector<shared_ptr<IPDFDictionary>> m_levels; // Null stands for the end, once it is known.
+};
 
 // Returns the colour components that the first g, rg or k operator sets. The result is empty if there is no such
 // operator or it lacks operands.

@@ -103,7 +103,9 @@ bool hasEntry(IForm& form, const shared_ptr<IWidgetAnnotation>& widget, std::opt
 class CUnlistedEntries {
 public:
     CUnlistedEntries(IWidgetAnnotation& widget, IPage& page)
-        : m_widget(widget), m_page(page), m_knownStores{widget.getObjectStore()} {}
+        : m_widget(widget), m_page(page), m_knownStores{widget.getObjectStore()},
+          m_entries(asDictionary(m_knownStores[0]->getRoot()),
+                    [this](const shared_ptr<IPDFObject>& parent) { return findNextLevel(parent); }) {}
 
     // Returns null if neither the widget nor a field above it has the entry.
     shared_ptr<IPDFObject> find(const char* key) { return resolve(findValue(key)); }
@@ -117,9 +119,16 @@ public:
 
 private:
     shared_ptr<IPDFObject> findValue(const char* key) {
-        m_store = m_knownStores.front();
-        return findInheritedFieldEntry(*asDictionary(m_store->getRoot()), key,
-                                       [this](const shared_ptr<IPDFObject>& object) { return resolve(object); });
+        size_t level = 0;
+        const shared_ptr<IPDFObject> value = m_entries.find(key, &level);
+        m_store = m_storesOfLevels[level];
+        return value;
+    }
+    shared_ptr<IPDFObject> findNextLevel(const shared_ptr<IPDFObject>& parent) {
+        m_store = m_storesOfLevels.back();
+        const shared_ptr<IPDFObject> field = resolve(parent);
+        m_storesOfLevels.push_back(m_store);
+        return field;
     }
 
     shared_ptr<IPDFObject> resolve(const shared_ptr<IPDFObject>& object) {
@@ -152,8 +161,10 @@ private:
 
     IWidgetAnnotation& m_widget;
     IPage& m_page;
-    std::vector<shared_ptr<IPDFObjectStore>> m_knownStores; // The widget's own store is the first.
-    shared_ptr<IPDFObjectStore> m_store = m_knownStores[0]; // It has what was resolved last.
+    std::vector<shared_ptr<IPDFObjectStore>> m_knownStores;             // The widget's own store is the first.
+    shared_ptr<IPDFObjectStore> m_store = m_knownStores[0];             // It has what was resolved last.
+    std::vector<shared_ptr<IPDFObjectStore>> m_storesOfLevels{m_store}; // of the widget and the fields above it
+    CInheritedFieldEntries m_entries;
 };
 
 // Fields go on being calculated in their order. The list names widgets and fields.

@@ -8,6 +8,7 @@
 
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
+#include "controller/values/edlhash.h"
 #include "controller/streams/edlstream.h"
 #include "controller/uniqueid.h"
 #include "dom/documents/domcatalog.h"
@@ -241,12 +242,14 @@ void CMetadataPacker::addFieldFonts(const IForm& form, const IPDFDictionary& res
         m_fontNames[&form] = names;
 }
 
-using FieldValues = std::map<CEDLString, uint64_t>; // hashes of type and value by name, below the top field
+// Hashes of type and value by that of the name below the top field. The names themselves repeat those of all fields
+// above, which takes long where fields are nested deep.
+using FieldValues = std::map<uint64_t, uint64_t>;
 
 static FieldValues listFieldValues(const CPDFDocumentStorage& storage, const shared_ptr<IPDFDictionary>& top) {
     FieldValues values;
     std::set<const IPDFDictionary*> seen;
-    for (std::vector waiting{std::pair(CEDLString(), top)}; !waiting.empty();) {
+    for (std::vector waiting{std::pair(uint64_t(0), top)}; !waiting.empty();) {
         const auto [name, field] = std::move(waiting.back());
         waiting.pop_back();
         if (!seen.insert(field.get()).second)
@@ -261,8 +264,10 @@ static FieldValues listFieldValues(const CPDFDocumentStorage& storage, const sha
         const auto kids = storage.get<IPDFArray>(*field, "Kids");
         for (uint32_t i = 0; kids && i < kids->getLength(); ++i) {
             const auto kid = dynamicCast<IPDFDictionary>(storage.resolve(kids->get(i)));
-            if (const auto partialName = kid ? storage.get<IPDFString>(*kid, "T") : nullptr)
-                waiting.emplace_back(name + "." + partialName->getTextString(), kid);
+            if (const auto partialName = kid ? storage.get<IPDFString>(*kid, "T") : nullptr) {
+                waiting.emplace_back(name, kid);
+                hashText(partialName->getTextString(), waiting.back().first);
+            }
         }
     }
     return values;

@@ -612,8 +612,9 @@ void CMetadataPacker::completeUnlistedWidget(IWidgetAnnotation& widget, IPDFDict
     if (scale == 1 && (form == m_forms.end() || !isForeign(page)))
         return;
     const PDFResolver resolve = [this](const shared_ptr<IPDFObject>& object) { return m_storage->resolve(object); };
+    CInheritedFieldEntries entries(shared_ptr<IPDFDictionary>(&dictionary), resolve);
     const auto inherit = [&](const char* key) {
-        const shared_ptr<IPDFObject> value = resolve(findInheritedFieldEntry(dictionary, key, resolve));
+        const shared_ptr<IPDFObject> value = resolve(entries.find(key));
         if (value || form == m_forms.end())
             return value;
         const shared_ptr<IPDFObjectStore> store = (*form)->getObjectStore();

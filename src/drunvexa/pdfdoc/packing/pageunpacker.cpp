@@ -171,8 +171,9 @@ void CPageObjectUnpacker::unpackAnnotations(IPDFDictionary& copy, const IPDFDict
             if (const auto reference = dynamicCast<IPDFReference>(annotation))
                 m_storeOfCopy[keyOf(reference->getValue())] = store;
             unpackAsRoot(annotation, store, &rules);
+            const auto resolve = [this](const auto& object) { return m_source->resolveCachedDictionary(object); };
             if (const auto type =
-                    dynamicCast<IPDFName>(m_source->resolve(findInheritedFieldEntry(*m_source, *dictionary, "FT"))))
+                    dynamicCast<IPDFName>(m_source->resolve(CInheritedFieldEntries(dictionary, resolve).find("FT"))))
                 m_fieldTypes[store.get()] = type->getValue();
             m_annotationStores.push_back(store);
             list->append(store->getRootReference());

@@ -7,8 +7,9 @@
 
 namespace DrunVexa {
 
-// The operations on the tree recurse by level, so trees that are read from files are cut off at this depth.
-constexpr int mostStructureLevels = 500;
+// The operations on the tree recurse by level, so trees that are read from files are cut off at this depth. Browsers,
+// whose pages nest deepest, end at 512.
+constexpr int mostStructureLevels = 1000;
 
 // This is a child that is no element. Its PDF object is written into its element's /K as it is.
 class IStructureContentChild {

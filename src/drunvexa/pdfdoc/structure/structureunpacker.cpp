@@ -5,6 +5,7 @@
 
 #include "controller/attempt.h"
 #include "controller/hostservices.h"
+#include "controller/losses.h"
 
 using namespace DIZ;
 
@@ -92,8 +93,12 @@ shared_ptr<IPDFObject> CStructureUnpacker::unpackStructureKid(const shared_ptr<I
         type = dictionary->get("MCID") ? "MCR" : "OBJR";
     if (type == "MCR" || type == "OBJR")
         return unpackContentReference(*dictionary, type, parent.store);
-    if ((type != "StructElem" && parent.depth > 0) || parent.depth >= mostStructureLevels)
+    if (type != "StructElem" && parent.depth > 0)
         return nullptr;
+    if (parent.depth >= mostStructureLevels) {
+        reportLoss({"Tags are nested too deeply; the innermost were left out", nullptr});
+        return nullptr;
+    }
     return addNode(kid, dictionary, parent.depth + 1);
 }
 

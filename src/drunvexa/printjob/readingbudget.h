@@ -1,0 +1,36 @@
+// Macros and user streams can run each other: a few kilobytes of them keep a printer busy for days, or fill the memory
+// with marks. This is the budget of reading a job up to its next page. Each interpreter has its own.
+#pragma once
+
+#include "controller/edlerror.h"
+#include "platform/workbudget.h"
+
+#include <utility>
+
+namespace DrunVexa {
+
+// These bytes and marks were run as a part of a macro.
+struct CMacroWork {
+    uint64_t bytes = 0;
+    uint64_t marks = 0;
+    bool isPicture = false; // Otherwise a byte may be a character or half a point, which stay in memory.
+};
+
+class CReadingBudget {
+public:
+    // The budget grows with what has been read of the job itself, which is told by the position there.
+    void spend(const CMacroWork& work, int64_t jobPosition) {
+        using platform::work_budget;
+        const uint64_t perByte = work.isPicture ? work_budget::per_byte : 10 * work_budget::per_byte;
+        if (jobPosition > m_jobPosition)
+            m_budget.add_input(uint64_t(jobPosition - std::exchange(m_jobPosition, jobPosition)));
+        if (!m_budget.spend(work_budget::per_mark + work.bytes * perByte + work.marks * work_budget::per_kept_mark))
+            DIZ::throwError(DIZ::errTooMuchWork, "macros run each other too often");
+    }
+
+private:
+    platform::work_budget m_budget;
+    int64_t m_jobPosition = 0;
+};
+
+} // namespace DrunVexa
