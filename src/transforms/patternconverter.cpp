@@ -58,7 +58,8 @@ public:
         return gradient ? gradient : Brush(brush);
     }
 
-    // Readers draw a tiled brush through a bitmap of the tile, and an untiled one as it is.
+    // A reader may draw a tiled brush through a bitmap of the tile, and an untiled one as it is. MuPDF 1.21 and libgxps
+    // 0.3 draw both alike.
     Node transformPathNode(Ref<IDOMPathNode> path, bool& changed, const State& state) override {
         const Node result = CTransformCommon::transformPathNode(path, changed, state);
         const auto fill = changed ? dynamicCast<IDOMVisualBrush>(path->getFill()) : nullptr;

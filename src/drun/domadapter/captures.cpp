@@ -2,7 +2,9 @@
 
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputstate.h"
+#include "rip/displaylist/list.h"
 #include "rip/distiller/device/forms.h"
+#include "rip/graphics/displaylist.h"
 #include "rip/graphics/pattern.h"
 
 #include <algorithm>

@@ -14,6 +14,7 @@
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
 #include "rip/colour/cms.h"
+#include "rip/colour/colour.h"
 
 #include <algorithm>
 #include <cmath>

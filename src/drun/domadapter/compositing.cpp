@@ -14,6 +14,7 @@
 #include "drun/domadapter/transparencycheck.h"
 #include "rip/graphics/path.h"
 #include "rip/graphics/pattern.h"
+#include "rip/graphics/transparency.h"
 #include "rip/transparency/compositor.h"
 
 #include <utility>

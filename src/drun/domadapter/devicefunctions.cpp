@@ -7,6 +7,7 @@
 #include "dom/paint/domfunction.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/transparencycheck.h"
+#include "rip/colour/colour.h"
 #include "rip/fonts/font.h"
 #include "rip/graphics/image.h"
 

@@ -40,6 +40,7 @@
 #include "drun/enginetest.h"
 #include "dom/nodes/contentdetails.h"
 #include "common/pdfobjects/pdfobject.h"
+#include "rip/displaylist/list.h"
 #include "rip/displaylist/store.h"
 
 #include <algorithm>

@@ -20,6 +20,7 @@
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/reducedmask.h"
+#include "rip/colour/colour.h"
 #include "rip/graphics/adapterrequests.h"
 #include "rip/graphics/image.h"
 #include "rip/images/downsample.h"

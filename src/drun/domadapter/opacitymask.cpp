@@ -16,6 +16,8 @@
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/engineterms.h"
+#include "rip/colour/colour.h"
+#include "rip/graphics/transparency.h"
 
 #include <algorithm>
 #include <cmath>

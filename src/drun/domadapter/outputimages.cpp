@@ -19,7 +19,7 @@
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/passthrough.h"
-#include "rip/transparency/compositor.h"
+#include "rip/graphics/image.h"
 
 #include <utility>
 

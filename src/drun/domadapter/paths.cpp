@@ -18,6 +18,7 @@
 #include "drun/domdv/formcomparison.h"
 #include "rip/graphics/path.h"
 #include "rip/graphics/pathuse.h"
+#include "rip/graphics/transparency.h"
 #include "rip/page/pagerender.h"
 
 #include <algorithm>

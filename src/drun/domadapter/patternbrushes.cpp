@@ -20,9 +20,10 @@
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/sdkobject.h"
 #include "drun/domadapter/transparencycheck.h"
+#include "rip/colour/colour.h"
 #include "rip/displaylist/list.h"
-#include "rip/graphics/pattern.h"
 #include "rip/kernel/numbers.h"
+#include "rip/patterns/patterns.h"
 
 #include <algorithm>
 #include <cmath>

@@ -23,6 +23,7 @@
 #include "drun/domdv/domdvpath.h"
 #include "rip/fonts/font.h"
 #include "rip/fonts/program.h"
+#include "rip/graphics/transparency.h"
 
 #include <algorithm>
 #include <utility>

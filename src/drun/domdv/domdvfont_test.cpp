@@ -310,6 +310,23 @@ TEST_F(DOMDeviceFontTest, lettersThatASimpleFontLacksKeepTheirText) {
     EXPECT_EQ(runs[1]->getUnicodeString(), u"א");
 }
 
+// Drawing programs leave out the usual fonts of Windows, and name a collection of characters that nobody else knows.
+TEST_F(DOMDeviceFontTest, missingFontsOfWindowsTellTheirTextByTheNumbersOfTheirGlyphs) {
+    for (const auto& [name, text] : {std::pair{"Arial", u"ABC"}, {"Unheard", u""}}) {
+        const std::string font = std::string("/BaseFont/") + name;
+        const shared_ptr<IDOMFixedPage> page = drawPdf(
+            "BT /F 10 Tf <002400250026> Tj ET",
+            {"<</Font<</F 6 0 R>>>>",
+             "<</Type/Font/Subtype/Type0" + font + "/Encoding/Identity-H/DescendantFonts[7 0 R]>>",
+             "<</Type/Font/Subtype/CIDFontType2" + font +
+                 "/CIDSystemInfo<</Registry(ACME)/Ordering(Plots)/Supplement 0>>/FontDescriptor<</Flags 32>>>>"});
+        ASSERT_TRUE(page) << m_messages;
+        const auto runs = runsOf(*page);
+        ASSERT_EQ(runs.size(), 1U);
+        EXPECT_EQ(runs[0]->getUnicodeString(), text);
+    }
+}
+
 // Readers find the text again by the names of drawn glyphs, so names that tell no character are replaced.
 TEST_F(DOMDeviceFontTest, drawnGlyphsGetNamesThatTellTheirCharacters) {
     const std::pair<const char*, const char*> cases[] = {{"/foo/baz", "A B qux"}, {"/foo/eacute", "foo eacute qux"}};

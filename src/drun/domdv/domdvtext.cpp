@@ -297,22 +297,8 @@ bool CDomDvInstance::showText(const rip::pdf_text_run& run) {
         shown.invisible |= m_paintsNothing || font->isDrawnInPlace(run.text[i]);
     }
     const bool isComplete = shown.invisible == run.invisible;
-    if (data.type3 && !shown.invisible)
-        shown.text = shown.text.first(placeDrawnGlyphs(*font, shown.text));
     layOutText(shown, font, [this](CTextRun& next) { addRun(next); });
     return isComplete;
-}
-
-size_t CDomDvInstance::placeDrawnGlyphs(const CDomDvFont& font, std::span<const uint8_t> text) {
-    for (size_t i = 0; i < text.size(); ++i) {
-        const CFormExtent glyph = font.getGlyphExtent(text[i]);
-        const bool isPlaced = m_placedForms.addGlyph(glyph, m_device->getFormWorkRead());
-        if (!isPlaced || glyph.lacksForms)
-            noteFormsLeftOut();
-        if (!isPlaced)
-            return i;
-    }
-    return text.size();
 }
 
 // ----- text that is stroked, or clips

@@ -31,8 +31,8 @@ bool isAttributeSafe(const CEDLString& text) {
            std::ranges::all_of(characters, isXmlChar);
 }
 
-// Some readers refuse a whole package for a content type that is none. One of the package's own would make them take an
-// attached file for a part of the document.
+// A package with a content type that is none is invalid, though MuPDF 1.21 and libgxps 0.3 don't mind. One of the
+// package's own would make readers take an attached file for a part of the document.
 bool isForeignContentType(std::string_view type) {
     const size_t slash = type.find('/');
     const auto isTokenCharacter = [](char character) {

@@ -254,7 +254,17 @@ TEST_F(XPSOutput, visualBrushesStayAsLargeAsTheyAreUnlessTheyTile) {
     }
 }
 
-// Other readers leave out a point that has no line.
+// libgxps 0.3 strokes nothing where a PathGeometry element has a scaling transform.
+TEST_F(XPSOutput, theCurvesOfAScaledGeometryAreWrittenInPlace) {
+    const CEDLString page =
+        getPart(write(openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[<</Subtype/Circle/Rect[9 9 60 60]"
+                                   "/C[1 0 0]/F 4>>]>>"}})),
+                "/Documents/1/Pages/1.fpage");
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, " C ", page);
+    EXPECT_EQ(page.find("PathGeometry"), page.npos) << page;
+}
+
+// MuPDF 1.21 leaves out a point that has no line.
 TEST_F(XPSOutput, aRoundDotIsWrittenAsALine) {
     const CEDLString page = getPart(write(openPDF({{4, stream("1 J 9 w 36 36 m h S")}})), "/Documents/1/Pages/1.fpage");
     EXPECT_PRED_FORMAT2(testing::IsSubstring, " L ", page.substr(page.find("<Path")));
@@ -349,8 +359,8 @@ TEST_F(XPSOutput, photographsInSRGBAreNotCompressedAgain) {
     }
 }
 
-// Where forms place forms, a small document would become an endless one.
-TEST_F(XPSOutput, repeatedFormsAreLimited) {
+// Plans and imposed sheets repeat millions of marks.
+TEST_F(XPSOutput, repeatedFormsAreWhole) {
     const Assembly source = openPDF({});
     IEDLClassFactory* const factory = root.get();
     const Rect box{0, 0, 9, 9};
@@ -365,8 +375,8 @@ TEST_F(XPSOutput, repeatedFormsAreLimited) {
     CLossReport losses;
     const CLossScope scope(&losses);
     const Assembly written = read(write(source));
-    EXPECT_LT(countPrintedPaths(written), 600);
-    EXPECT_EQ(losses.describe().size(), 1u);
+    EXPECT_GE(countPrintedPaths(written), 600);
+    EXPECT_TRUE(losses.isEmpty());
 }
 
 // Readers would refuse the whole page for a curve that lacks a point.
@@ -474,7 +484,7 @@ TEST_F(XPSOutput, thePixelsOfCoarseImagesBecomeBlocks) {
         eTileMode tileMode = eTileNone;
     } cases[] = {
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {}, 64 * 5},
-        {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {}, 64, eTileTile},
+        {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {}, 64 * 5, eTileTile},
         {"72", "/ImageMask true", {}, 64 * 5},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1/SMask 13 0 R", {}, 64 * 5},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1/Interpolate true", {}, 64},

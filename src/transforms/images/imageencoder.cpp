@@ -429,7 +429,7 @@ private:
         return m_always || !dynamic_cast<IDOMPNGImage*>(&image);
     }
 
-    // XPS readers take the four inks of a JPEG file for inverted.
+    // XPS readers such as MuPDF 1.21 take the four inks of a JPEG file for inverted.
     bool hasInksOfXPS(IDOMImage& image) const {
         const shared_ptr<IDOMImageProperties> properties = image.getImageProperties();
         bool isInverted = false, isFromPhotoshop = false;

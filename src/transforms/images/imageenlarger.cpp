@@ -23,8 +23,7 @@ public:
 
     Brush transformImageBrush(Ref<IDOMImageBrush> brush, const State& state) override {
         const shared_ptr<IDOMImage> image = brush->getImageSource();
-        // Some readers lose a fraction of a pixel of each tile, so that larger ones would drift.
-        if (brush->getInterpolate() || brush->getTileMode() != eTileNone || !showsItsPixels(*image))
+        if (brush->getInterpolate() || !showsItsPixels(*image))
             return brush;
         const uint16_t factor = findFactor(*brush, *image->getImageFrame(getFactory()), state.matrix);
         if (factor == 1)
