@@ -121,14 +121,14 @@ bool CBrushes::hasTranslucentCell(const IDOMBrush& brush) const {
         cell = static_cast<const IDOMTilingPatternBrush&>(brush).getVisual();
     if (!cell)
         return false;
-    const auto [known, isNew] = m_page.translucentCells.try_emplace(cell);
+    const auto [known, isNew] = m_page.findings.translucentCells.try_emplace(cell);
     if (isNew)
         known->second = hasTransparency(m_page.factory, *cell);
     return known->second;
 }
 
 bool CBrushes::hasMaskedImage(const shared_ptr<IDOMNode>& cell) const {
-    const auto [known, isNew] = m_page.cellsWithMaskedImages.try_emplace(cell);
+    const auto [known, isNew] = m_page.findings.cellsWithMaskedImages.try_emplace(cell);
     if (isNew)
         known->second = cell && containsNode(*cell, [this](IDOMNode& node) {
                             const auto* path = dynamic_cast<IDOMPathNode*>(&node);

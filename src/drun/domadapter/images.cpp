@@ -477,7 +477,7 @@ template<class F> void replaceMask(CPageContext& page, CImageParts& parts, int32
         return;
     for (const int32_t size : {parts.maskHeight, width, height}) // Masks of different heights may get the same size.
         hashValue(size, key);
-    shared_ptr<IRCObject>& replacement = page.resizedMasks[key];
+    shared_ptr<IRCObject>& replacement = page.findings.resizedMasks[key];
     if (!replacement)
         replacement = make(uint32_t(width), uint32_t(height));
     parts.mask = dynamicCast<IDOMImage>(replacement)->getImageFrame(page.factory);

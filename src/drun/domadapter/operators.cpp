@@ -75,10 +75,7 @@ struct paint_frame {
             releasePatterns(frame.ctx);
             for (const auto& [function, procedure] : std::exchange(page->procedures, {}))
                 ps_unref(frame.ctx, procedure.second);
-            page->mirroredTiles.clear();
-            page->uncoloredCells.clear();
-            page->translucentCells.clear();
-            page->resizedMasks.clear();
+            page->findings = {};
             if (page->output)
                 page->output->softMasks.clear();
         }

@@ -1,6 +1,6 @@
 // Images in PDF jobs. An image keeps its soft mask, its alternates and its layers, is written once however often it is
 // painted, and where that can be its data is copied. What has to be decoded goes the way of all rows
-// (imagepainter.cpp).
+// (images.cpp).
 #include "drun/domadapter/images.h"
 
 #include "common/pdfobjects/pdfobject.h"

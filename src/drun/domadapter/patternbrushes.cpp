@@ -319,7 +319,7 @@ shared_ptr<IDOMTilingPatternBrush> CBrushes::tilesOfVisual(IDOMVisualBrush& brus
     const Matrix m = concat(brush.getTransform(), toMatrix(state().ctm));
     const Rect port = brush.getViewport();
     const bool isTiny = std::max(std::hypot(m.a, m.b) * port.width, std::hypot(m.c, m.d) * port.height) <= 2;
-    CPageContext::CMirroredTiles& known = m_page.mirroredTiles[{&brush, isTiny}];
+    CPageContext::CMirroredTiles& known = m_page.findings.mirroredTiles[{&brush, isTiny}];
     if (known.tiles)
         return known.tiles;
     known.brush = &brush;
@@ -393,7 +393,7 @@ CPaintTask CBrushes::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* 
 }
 
 CPageContext::CUncoloredCell& CBrushes::examineUncoloredCell(const shared_ptr<IDOMNode>& cell) {
-    const auto [known, isNew] = m_page.uncoloredCells.try_emplace(cell);
+    const auto [known, isNew] = m_page.findings.uncoloredCells.try_emplace(cell);
     if (isNew) {
         known->second.hasMasks = containsNode(*cell, [](IDOMNode& node) { return bool(getOpacityMaskOf(node)); });
         known->second.hasColors = showsPictures(*cell);
