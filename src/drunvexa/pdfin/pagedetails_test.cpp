@@ -233,6 +233,8 @@ TEST_F(PageDetails, fieldsPrintAfterTheFormHasBeenRead) {
     EXPECT_EQ(print(), "shown|shown|");
     fields->setNeedAppearances(true);
     EXPECT_EQ(print(), "value|shown|");
+    dynamicCast<IWidgetAnnotation>(document->getPage(0)->getAnnotations().at(0))->setValue({});
+    EXPECT_EQ(print(), "shown|") << "what was cleared doesn't print";
 }
 
 TEST_F(PageDetails, anEditedPageStaysAsItIsWhileItIsDrawn) {

@@ -603,11 +603,13 @@ bool CAnnotationPrinter::isOutdated(const shared_ptr<IWidgetAnnotation>& widget,
         return false;
     const CEDLString text = findShownText(form, widget);
     const shared_ptr<IAnnotationAppearance> appearance = findNormalAppearance(*widget);
-    if (text.empty() || !appearance)
+    if (!appearance)
         return false;
     const std::optional<CEDLU32String> shown = readShownText(*appearance);
     if (!shown || shown->empty())
-        return shown.has_value();
+        return shown && !text.empty();
+    if (text.empty()) // The field was cleared.
+        return !hasFormat(form, widget, page);
     // The text of a list box doesn't tell which option is highlighted, nor that of a password what it is.
     const bool isList = isListBox(form, widget);
     const bool isPassword = type == IFieldEntries::eText && form.getFieldFlags(widget) & IFieldEntries::eFieldPassword;
