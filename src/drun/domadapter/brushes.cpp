@@ -1,7 +1,4 @@
 // What marks are painted with: brushes, colours, and colour spaces as the engine has them.
-#include "rip/colour/colour.h"
-#include "rip/colour/overprint.h"
-
 #include "dom/paint/dombrush.h"
 
 #include "common/libcmm/complexcolor.h"
@@ -22,6 +19,8 @@
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/painter.h"
 #include "drun/engineterms.h"
+#include "rip/colour/colour.h"
+#include "rip/colour/overprint.h"
 
 #include <cmath>
 #include <vector>

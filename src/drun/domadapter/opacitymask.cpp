@@ -1,8 +1,5 @@
 // Opacity masks: groups that the engine draws aside, and whose luminosity or alpha then masks what is painted. Brushes
 // with transparent parts become masks of themselves.
-#include "rip/colour/colour.h"
-#include "rip/graphics/transparency.h"
-
 #include "dom/paint/dommaskedbrush.h"
 
 #include "common/libpack/imagecodec.h"
@@ -28,6 +25,7 @@
 #include "drun/engineterms.h"
 #include "dom/nodes/contentdetails.h"
 #include "common/pdfobjects/pdfobject.h"
+#include "rip/colour/colour.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,5 @@
 // Forms in PDF jobs: each is written once and then only placed. Paths that are resources and very long runs of nodes
 // become forms, too.
-#include "rip/graphics/transparency.h"
-
 #include "dom/nodes/domform.h"
 
 #include "common/pdfobjects/pdfobject.h"

@@ -1,9 +1,6 @@
 // Images in PDF jobs. An image keeps its soft mask, its alternates and its layers, is written once however often it is
 // painted, and where that can be its data is copied. What has to be decoded goes the way of all rows
 // (imagepainter.cpp).
-#include "rip/graphics/image.h"
-#include "rip/graphics/transparency.h"
-
 #include "common/libpack/imagecodec.h"
 #include "common/pdfobjects/pdfobject.h"
 #include "controller/attempt.h"
@@ -21,6 +18,7 @@
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/painter.h"
 #include "drun/domadapter/passthrough.h"
+#include "rip/graphics/image.h"
 
 namespace DIZ::domadapter {
 namespace {

@@ -116,6 +116,26 @@ TEST_F(PageDetails, fieldsThatPrintNameTheirFontsAsTheFontsDo) {
     EXPECT_TRUE(appearance.ends_with("1 g")) << appearance;
 }
 
+// Each form shows the next one twice.
+TEST_F(PageDetails, textIsFoundBesideFormsWithoutEnd) {
+    const platform::scoped_environment second("VEXA_WORK_BUDGET", "1000000000");
+    for (const CEDLString innermost : {"0 0 1 1 re f", "BT /F 9 Tf (a) Tj ET"}) {
+        const CEDLString font = "/Font << /F << /Subtype /Type1 /BaseFont /Courier >> >> ";
+        Objects objects = with(onePage, {{3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << " + font +
+                                                 "/XObject << /X 10 0 R >> >> >>"},
+                                         {4, stream("/X Do BT /F 9 Tf (end) Tj ET")}});
+        for (int number = 10; number < 40; ++number)
+            objects[number] = stream("/X Do /X Do", "/Subtype /Form /BBox [0 0 72 144] /Resources << /XObject << /X " +
+                                                        std::to_string(number + 1) + " 0 R >> >>");
+        objects[40] = stream(innermost, "/Subtype /Form /BBox [0 0 72 144] /Resources << " + font + ">>");
+        const shared_ptr<IDOMFixedPage> content = open(objects)->getPage(0)->getContent();
+        CEDLString text;
+        const int32_t error = errorOf([&] { text = textOf(extractTextRuns(root.get(), content)); });
+        EXPECT_EQ(error, innermost[0] == 'B' ? errTooMuchWork : 0);
+        EXPECT_EQ(text, innermost[0] == 'B' ? "" : "end|");
+    }
+}
+
 TEST_F(PageDetails, fieldsPrintTheValuesThatTheyWereGiven) {
     const shared_ptr<IDocument> document =
         open(with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R] /Q 2 >> >>"},
