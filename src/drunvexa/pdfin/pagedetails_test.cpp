@@ -12,6 +12,9 @@
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/paint/dombrush.h"
 #include "common/libfont/fontlibrary.h"
 #include "controller/testerrors.h"
 #include "platform/testhost.h"
@@ -253,6 +256,8 @@ TEST_F(PageDetails, fieldsPrintAfterTheFormHasBeenRead) {
     EXPECT_EQ(print(), "shown|shown|");
     fields->setNeedAppearances(true);
     EXPECT_EQ(print(), "value|shown|");
+    dynamicCast<IWidgetAnnotation>(document->getPage(0)->getAnnotations().at(0))->setValue({});
+    EXPECT_EQ(print(), "shown|") << "what was cleared doesn't print";
 }
 
 TEST_F(PageDetails, anEditedPageStaysAsItIsWhileItIsDrawn) {
@@ -321,6 +326,27 @@ TEST_F(PageDetails, checkBoxesAreTickedWhateverTheirStateIsCalled) {
         document->getPage(0)->getAnnotations(); // From here on the page has its own.
         document->getForm()->setNeedAppearances(true);
         EXPECT_EQ(print(), c.shown) << c.field;
+    }
+}
+
+TEST_F(PageDetails, checkBoxesWithoutAppearancesHaveTheirOwnMarks) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"4", "stroke 1"}, {"8", "stroke 2"}, {"", "stroke 2"}, {"n", "fill 1"}, {"l", "fill 1"}};
+    for (const auto& [letter, expected] : cases) {
+        const shared_ptr<IDocument> document = open(
+            with(onePage,
+                 {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R] >> >>"},
+                  {3, "<< /Type /Page /Parent 2 0 R /Annots [5 0 R] >>"},
+                  {5, CEDLString("<< /Subtype /Widget /FT /Btn /F 4 /V /Yes /AS /Yes /Rect [0 0 9 9] /MK << /CA (") +
+                          letter + ") >> >>"}}));
+        CEDLVector<shared_ptr<IDOMNode>> paths;
+        CAnnotationPrinter(root)
+            .takeContent(*document, *document->getPage(0))
+            ->findNodesOfType(eNodePath, paths, false);
+        const auto mark = dynamicCast<IDOMPathNode>(paths[paths.size() - 1]);
+        EXPECT_EQ((mark->getFill() ? "fill " : "stroke ") + std::to_string(mark->getGeometry()->getNumFigures()),
+                  expected)
+            << letter;
     }
 }
 
