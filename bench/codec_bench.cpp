@@ -1,7 +1,7 @@
 // The engine's decoders beside the libraries that everybody uses. Each pair of lines is one piece of data.
 #include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
-#include "rip/kernel/filter.h"
+#include "rip/images/filters/codecs.h"
 
 #include <benchmark/benchmark.h>
 

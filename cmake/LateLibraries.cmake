@@ -19,7 +19,7 @@ function(vexa_load_late target)
     list(TRANSFORM functions REPLACE " T (.+)" "LATE_FUNCTION(\"${soname}\", \"\\1\")\n")
     list(JOIN functions "" stubs)
 
-    set(source "${CMAKE_BINARY_DIR}/generated/late_${name}.cpp")
+    set(source "${PROJECT_BINARY_DIR}/generated/late_${name}.cpp")
     file(CONFIGURE OUTPUT "${source}" CONTENT "#include \"platform/latelibrary.h\"\n${stubs}")
     target_sources(${target} PRIVATE "${source}")
   endforeach()

@@ -4,15 +4,15 @@ set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
 set(CMAKE_CXX_EXTENSIONS OFF)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
-set(CMAKE_RUNTIME_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/bin")
-set(CMAKE_LIBRARY_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/lib")
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY "${PROJECT_BINARY_DIR}/bin")
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY "${PROJECT_BINARY_DIR}/lib")
 set(CMAKE_FIND_PACKAGE_TARGETS_GLOBAL ON) # the engine links what its folders asked for
 find_package(Threads REQUIRED)
 
 # Checkouts share compiled objects: paths are relative to the checkout, and ccache is told to look past them.
 find_program(VEXA_CCACHE ccache)
 if(VEXA_CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
-  get_filename_component(parent "${CMAKE_SOURCE_DIR}" DIRECTORY)
+  get_filename_component(parent "${PROJECT_SOURCE_DIR}" DIRECTORY)
   get_filename_component(grandparent "${parent}" DIRECTORY)
   if(grandparent STREQUAL "/")
     set(grandparent "${parent}")
@@ -21,7 +21,7 @@ if(VEXA_CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
       CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_PCH_EXTSUM=1 "${VEXA_CCACHE}")
 endif()
 
-add_compile_options(-Wall -Wextra "-ffile-prefix-map=${CMAKE_SOURCE_DIR}=." -fno-math-errno -ffp-contract=off)
+add_compile_options(-Wall -Wextra "-ffile-prefix-map=${PROJECT_SOURCE_DIR}=." -fno-math-errno -ffp-contract=off)
 if(VEXA_SHARED)
   add_compile_options(-fPIC)
 endif()
@@ -32,7 +32,7 @@ find_program(VEXA_LLD ld.lld)
 if(VEXA_LLD)
   add_link_options(-fuse-ld=lld)
 endif()
-include_directories("${CMAKE_SOURCE_DIR}/src" "${CMAKE_BINARY_DIR}/generated")
+include_directories("${PROJECT_SOURCE_DIR}/src" "${PROJECT_BINARY_DIR}/generated")
 
 if(VEXA_TESTS)
   enable_testing()
@@ -46,13 +46,13 @@ endif()
 # One precompiled header for the sources and one for the tests. ccache would find every checkout's own copy different:
 # the text beside it stands for its content.
 function(vexa_pch_target target)
-  file(WRITE "${CMAKE_BINARY_DIR}/pch.cpp" "")
-  add_library(${target} OBJECT "${CMAKE_BINARY_DIR}/pch.cpp")
+  file(WRITE "${PROJECT_BINARY_DIR}/pch.cpp" "")
+  add_library(${target} OBJECT "${PROJECT_BINARY_DIR}/pch.cpp")
   target_precompile_headers(${target} PRIVATE ${ARGN})
   # After a change of comments alone, ccache would give the old one, in which `#pragma once` knows the headers no more.
   set_property(TARGET ${target} PROPERTY CXX_COMPILER_LAUNCHER "")
   target_compile_options(${target} PRIVATE -fpch-preprocess)
-  file(WRITE "${CMAKE_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum"
+  file(WRITE "${PROJECT_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum"
     "${CMAKE_CXX_COMPILER_VERSION} ${CMAKE_BUILD_TYPE} ${ARGN}")
 endfunction()
 
@@ -78,13 +78,13 @@ endif()
 # preprocessed text stands for their precompiled header.
 if(VEXA_PCH)
   vexa_pch_target(vexa_rip_pch ${standard_headers} <optional> <span> <rip/kernel/context.h> <rip/kernel/memory.h>)
-  file(GLOB kernel_headers "${CMAKE_SOURCE_DIR}/src/rip/kernel/*.h" "${CMAKE_SOURCE_DIR}/src/rip/kernel/names/*.inc")
-  set(header "${CMAKE_BINARY_DIR}/CMakeFiles/vexa_rip_pch.dir/cmake_pch.hxx")
+  file(GLOB kernel_headers "${PROJECT_SOURCE_DIR}/src/rip/kernel/*.h" "${PROJECT_SOURCE_DIR}/src/rip/kernel/names/*.inc")
+  set(header "${PROJECT_BINARY_DIR}/CMakeFiles/vexa_rip_pch.dir/cmake_pch.hxx")
   file(REMOVE "${header}.gch.sum")
   add_custom_command(
     OUTPUT "${header}.gch.sum"
     COMMAND "${CMAKE_CXX_COMPILER}" -std=c++20 -w -E -P -I. -x c++ "${header}" -o "${header}.gch.sum"
-    WORKING_DIRECTORY "${CMAKE_SOURCE_DIR}/src"
+    WORKING_DIRECTORY "${PROJECT_SOURCE_DIR}/src"
     DEPENDS ${kernel_headers}
     VERBATIM)
   target_sources(vexa_rip_pch PRIVATE "${header}.gch.sum")
@@ -92,7 +92,7 @@ endif()
 
 function(vexa_folders)
   foreach(folder ${ARGN})
-    if(EXISTS "${CMAKE_SOURCE_DIR}/${folder}/CMakeLists.txt")
+    if(EXISTS "${PROJECT_SOURCE_DIR}/${folder}/CMakeLists.txt")
       add_subdirectory(${folder})
     endif()
   endforeach()
@@ -147,7 +147,7 @@ function(vexa_test name)
     vexa_use_pch(${name} vexa_test_pch)
     target_compile_options(${name} PRIVATE -Wno-dangling-else) # EXPECT_... after an if
     target_link_libraries(${name} PRIVATE vexa_engine GTest::gtest_main)
-    add_test(NAME ${name} COMMAND ${name} WORKING_DIRECTORY "${CMAKE_SOURCE_DIR}")
+    add_test(NAME ${name} COMMAND ${name} WORKING_DIRECTORY "${PROJECT_SOURCE_DIR}")
   endif()
 endfunction()
 
@@ -190,5 +190,8 @@ function(vexa_link_all)
     target_sources(vexa_engine PRIVATE $<TARGET_OBJECTS:${module}>)
   endforeach()
   set_target_properties(vexa_engine PROPERTIES LINKER_LANGUAGE CXX)
+  # Projects that take this one in by add_subdirectory have settings of their own.
+  target_include_directories(vexa_engine INTERFACE "${PROJECT_SOURCE_DIR}/src")
+  target_compile_features(vexa_engine INTERFACE cxx_std_20)
   target_link_libraries(vexa_engine PUBLIC ${libs} Threads::Threads ${CMAKE_DL_LIBS})
 endfunction()

@@ -1,6 +1,7 @@
-// Every include of the sources against the floors that src/README.md tells.
+// Every include of the sources against the floors that src/README.md and src/rip/README.md tell.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 
@@ -35,6 +36,15 @@ Floor floorOf(const std::string& path) {
     return row->second == documents && sdkFolderOf(path).empty() && path.ends_with(".h") ? interfaces : row->second;
 }
 
+// The place of a file's folder among those of the engine, from the ground up. What lies beside the folders joins them.
+size_t engineFloorOf(const std::string& path) {
+    static constexpr std::string_view folders[] = {"kernel", "graphics", "functions",    "fonts",       "colour",
+                                                   "images", "raster",   "transparency", "displaylist", "patterns",
+                                                   "page",   "pdf",      "distiller",    "translator"};
+    constexpr std::string_view engine = "rip/";
+    return static_cast<size_t>(std::ranges::find(folders, folderOf(path, engine.size())) - folders);
+}
+
 bool isTest(const std::string& path) {
     return std::filesystem::path(path).filename().string().find("test") != std::string::npos;
 }
@@ -51,8 +61,10 @@ bool mayInclude(const std::string& file, const std::string& header) {
     const Floor from = floorOf(file), to = floorOf(header);
     if (from == none || to == none)
         return false;
+    if (from == rip && to == rip)
+        return header == "rip/tables.h" || engineFloorOf(header) <= engineFloorOf(file);
     if (from == rip || to == rip)
-        return from == to || from == bridge || to == platform;
+        return from == bridge || to == platform;
     // A test may take its subject through the real chain, as any caller of the SDK would, and share other tests' tools.
     if (isTest(file) && from >= model && (to == interfaces || isTest(header)))
         return true;
@@ -67,6 +79,7 @@ TEST(Layers, forbiddenIncludesAreRecognised) {
     const char* const cases[][2] = {
         {"dom/nodes/domgroup.cpp", "drunvexa/page.h"},
         {"rip/pdf/fonts.cpp", "controller/edlerror.h"},
+        {"rip/graphics/gstate.cpp", "rip/page/page.h"},
         {"transforms/framework/transform.cpp", "rip/kernel/engine.h"},
         {"drunvexa/page.h", "drun/renderjob.h"},
         {"drun/pdfjob.cpp", "drunvexa/pdfdoc/targets.h"},

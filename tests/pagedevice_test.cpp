@@ -5,6 +5,7 @@
 #include "drun/edlfs.h"
 #include "drunvexa/idrunvexa.h"
 #include "platform/testhost.h"
+#include "rip/displaylist/list.h"
 #include "rip/displaylist/store.h"
 #include "rip/graphics/device.h"
 #include "rip/graphics/gstate.h"

@@ -20,7 +20,6 @@
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
 #include "dom/paint/domvisualbrush.h"
-#include "drun/domdv/formextent.h"
 #include "drunvexa/document.h"
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/output.h"
@@ -469,43 +468,40 @@ TEST_F(PDFOutputPaint, anImageThatCannotBeReadCostsOnlyItself) {
         }
 }
 
-// Each form or mask draws the next one twice. Without a limit, every level would double the marks.
-TEST_F(PDFOutputPaint, formsWithinFormsDrawAFairNumberOfMarks) {
+// Each form, mask or pattern shows the next one twice. A PDF keeps them as they are. XPS has no forms, so each level
+// doubles what has to be written, and the file would never end.
+TEST_F(PDFOutputPaint, formsWithinFormsStayWhole) {
+    const std::string pattern = "/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 4 2] /XStep 4 /YStep 2 ";
     const struct {
-        std::string content, group;
-        int levels;
+        std::string content, entries, top;
+        bool endsInXPS;
     } cases[] = {
-        {"/F Do 1 0 0 1 1 0 cm /F Do", "", 22},
-        {"/M gs /F Do", "/Group << /S /Transparency /CS /DeviceGray >> ", 24},
-        {"/T gs /F Do /F Do", "", 17},
+        {"/F Do 1 0 0 1 1 0 cm /F Do", "/Subtype /Form /BBox [0 0 8 2] ", "/F Do", false},
+        {"/M gs 0 0 4 2 re f 4 0 4 2 re f",
+         "/Subtype /Form /BBox [0 0 8 2] /Group << /S /Transparency /CS /DeviceGray >> ", "/M gs 0 0 8 2 re f", true},
+        {"/Pattern cs /P scn 0 0 2 2 re f 1 0 2 2 re f", pattern, "/Pattern cs /P scn 0 0 8 2 re f", false},
     };
-    for (const auto& [content, group, levels] : cases) {
+    const platform::scoped_environment second("VEXA_WORK_BUDGET", "1000000000");
+    for (const auto& c : cases) {
+        constexpr int levels = 24;
         const auto next = [](int level) {
             const std::string object = std::to_string(5 + level) + " 0 R";
-            return "/XObject << /F " + object + " >> /ExtGState << /T << /ca .5 >> /M << /SMask << /S /Luminosity /G " +
-                   object + " >> >> >>";
+            return "/XObject << /F " + object + " >> /Pattern << /P " + object +
+                   " >> /ExtGState << /M << /SMask << /S /Luminosity /G " + object + " >> >> >>";
         };
-        CSource source{"/F Do", next(0), {}};
+        CSource source{c.top, next(0), {}};
         for (int level = 1; level <= levels; ++level)
-            source.objects.push_back(form(group + "/Resources << " + next(level) + " >> ", content));
-        source.objects.push_back(form(group, "0 0 1 1 re f"));
+            source.objects.push_back(stream(c.entries + "/Resources << " + next(level) + " >> ", c.content));
+        source.objects.push_back(stream(c.entries, "0 0 1 1 re f"));
         CLossReport losses;
         const CLossScope scope(&losses);
-        EXPECT_EQ(write(open(source), {}).messages, "") << content;
-        EXPECT_EQ(losses.describe(),
-                  std::vector<std::string>{"Forms, masks or patterns within others draw too many marks; some "
-                                           "were left out"})
-            << content;
-    }
-}
-
-// A large map may come as many forms within forms, each of them placed once.
-TEST(PlacedForms, marksThatStandInTheDocumentAreNoRepetition) {
-    const CFormExtent title{.marks = 1, .work = 1}, map{.marks = 30'000'000, .work = 30'000'000, .levels = 5};
-    for (const bool isRead : {true, false}) {
-        CPlacedForms page;
-        EXPECT_TRUE(page.add(title, map.marks));
-        EXPECT_EQ(page.add(map, isRead ? map.marks : 1000), isRead);
+        const PDFFile written = write(open(source));
+        EXPECT_EQ(written.messages, "") << c.content;
+        EXPECT_GE(countOf(written.text(), "/BBox"), levels) << c.content;
+        const std::string error = write(open(source), {}, eFormatXPS).messages;
+        EXPECT_EQ(error.empty(), c.endsInXPS) << error;
+        EXPECT_TRUE(c.endsInXPS || error.find("show each other too often") != error.npos) << error;
+        EXPECT_TRUE(losses.isEmpty()) << c.content;
     }
 }
 

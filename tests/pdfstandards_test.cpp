@@ -108,6 +108,8 @@ TEST_F(PDFStandards, whatProducersLeaveUnfinishedIsMended) {
         Source source;
     } cases[] = {
         {"the form needs appearances", {.catalog = "/AcroForm << /NeedAppearances true >>"}},
+        {"a transfer function",
+         {.catalog = "/AcroForm << /Fields [] /DR << /ExtGState << /G << /TR /Identity >> >> >> >>"}},
         {"a signature without data",
          {.page = "/Annots [6 0 R]",
           .catalog = "/AcroForm << /Fields [6 0 R] >>",
@@ -128,6 +130,23 @@ TEST_F(PDFStandards, whatProducersLeaveUnfinishedIsMended) {
     for (const auto& c : cases) {
         EXPECT_HAS(faultsOf(PDFFile(c.source.bytes()), "PDF/A-2b"), c.fault);
         EXPECT_EQ(faultsOf(write(c.source, {{"preset", "PDF/A-2b"}}), "PDF/A-2b"), "") << c.fault;
+    }
+}
+
+TEST_F(PDFStandards, archivesShowNoGlyphThatStandsForMissingOnes) {
+    const Source source{
+        .content = "BT /T 2 Tf <01> Tj ET",
+        .page = "/Resources << /Font << /T 6 0 R >> >>",
+        .objects = {"<< /Type /Font /Subtype /TrueType /BaseFont /Mono /FirstChar 1 /LastChar 1 /Widths [602] "
+                    "/FontDescriptor << /Flags 4 /FontFile2 7 0 R >> >>",
+                    stream("", platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf"))},
+    };
+    const char* const fault = "a character draws the .notdef glyph\n";
+    EXPECT_HAS(faultsOf(PDFFile(source.bytes()), "PDF/A-1b"), fault);
+    for (const char* level : {"PDF/A-1b", "PDF/A-2b"}) {
+        const PDFFile file = write(source, {{"preset", level}});
+        EXPECT_EQ(faultsOf(file, level), "");
+        EXPECT_EQ(file.picture(), PDFFile(source.bytes()).picture());
     }
 }
 

@@ -1,4 +1,5 @@
 """What pdfstandard asks of the XMP packets of PDF/A: each property is predefined, or its schema is described."""
+import re
 import xml.etree.ElementTree as xml
 
 RDF = "{http://www.w3.org/1999/02/22-rdf-syntax-ns#}"
@@ -32,6 +33,11 @@ INFORMATION = {  # entries of the information dictionary, and the properties tha
     "/Producer": PDF + "Producer", "/Creator": f"{{{XAP}}}CreatorTool", "/CreationDate": f"{{{XAP}}}CreateDate",
     "/ModDate": f"{{{XAP}}}ModifyDate",
 }
+CONTAINERS = {DC + name: container for container, names in {
+    "Alt": "title description rights", "Seq": "creator date",
+    "Bag": "contributor language publisher relation subject type", "": "coverage format identifier source",
+}.items() for name in names.split()}
+DATE = re.compile(r"\d{4}(-\d\d(-\d\d(T\d\d:\d\d(:\d\d(\.\d+)?)?(Z|[+-]\d\d:\d\d))?)?)?")
 VALUE_TYPES = set("""agentname any boolean choice colorant date dimensions font gpscoordinate guid integer job locale mimetype
                      propername rational real renditionclass resourceevent resourceref text thumbnail time uri url version xpath
                      cfapattern devicesettings flash oecf/sfr""".split())
@@ -74,6 +80,16 @@ class Packet:
             return next((item.text or "" for item in node.iter(RDF + "li")), node.text or "")
         return ""
 
+    def has_wrong_values(self):
+        for node in self.tree.iter():
+            found = next((name for name in ("Alt", "Seq", "Bag") if node.find(RDF + name) is not None), "")
+            if CONTAINERS.get(node.tag, found) != found:
+                return True
+            if node.tag in (f"{{{XAP}}}{name}Date" for name in ("Create", "Modify", "Metadata")):
+                if not DATE.fullmatch((node.text or "").strip()):
+                    return True
+        return False
+
     def has_unknown_types(self):
         words = lambda name: name.lower().replace("open choice of", "").replace("closed choice of", "").split()
         known = VALUE_TYPES | {"bag", "seq", "alt", "lang", "open", "closed", "of"} | {name.lower() for name in self.types}
@@ -93,4 +109,5 @@ def check_packets(part, document, others, needs_languages, require):
         require(all(is_predefined(*one, part) or one in described for one in packet.properties),
                 "an XMP property is neither predefined nor described")
         require(not packet.has_unknown_types(), "an XMP schema has an unknown type")
+        require(not packet.has_wrong_values(), "an XMP property has a value of the wrong type")
         require(packet.tells_languages or not needs_languages, "a text in XMP has no language")

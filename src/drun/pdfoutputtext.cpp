@@ -121,7 +121,7 @@ uint32_t getPDFJobFlags(const CPDFOutputSettings& settings) {
     add(rip::dom_no_transparency_groups, !allowsTransparency(version));
     add(rip::dom_pdf_a, pdfAPart(version));
     add(rip::dom_pdf_x, pdfXVersion(version));
-    add(rip::dom_glyph_zero_rule, isLaterStandard(version));
+    add(rip::dom_glyph_zero_rule, isLaterStandard(version) || version == ePDFA1b);
     add(rip::dom_blocks_notdef | rip::dom_glyph_zero_rule, settings.blockNotdefGlyphs);
     return flags | rip::dom_pdf_output;
 }

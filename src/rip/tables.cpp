@@ -1,24 +1,37 @@
 // Joins the tables of all folders. A new folder adds its lines here.
 #include "rip/tables.h"
 
-#include "rip/displaylist/devices.h"
+#include "rip/colour/colour.h"
 #include "rip/colour/colourmanager.h"
+#include "rip/colour/halftone.h"
 #include "rip/colour/operators.h"
 #include "rip/colour/sampleconverter.h"
 #include "rip/colour/screens.h"
+#include "rip/displaylist/devices.h"
+#include "rip/displaylist/list.h"
 #include "rip/distiller/device/device.h"
+#include "rip/fonts/basefonts.h"
+#include "rip/fonts/font.h"
 #include "rip/fonts/operators.h"
 #include "rip/functions/function.h"
-#include "rip/graphics/image.h"
+#include "rip/graphics/control.h"
+#include "rip/graphics/device.h"
 #include "rip/graphics/operators.h"
-#include "rip/graphics/pagerecord.h"
+#include "rip/images/images.h"
+#include "rip/images/merge.h"
+#include "rip/images/stages.h"
 #include "rip/kernel/exec.h"
 #include "rip/kernel/guard.h"
 #include "rip/kernel/vm.h"
+#include "rip/page/page.h"
 #include "rip/patterns/blendops.h"
+#include "rip/patterns/patterns.h"
 #include "rip/patterns/shading.h"
+#include "rip/pdf/document.h"
+#include "rip/pdf/exec_state.h"
 #include "rip/pdf/operators.h"
 #include "rip/raster/backend.h"
+#include "rip/raster/maskdevice.h"
 #include "rip/translator/translator.h"
 
 namespace rip {
@@ -55,11 +68,14 @@ const operator_row* const operator_tables[] = {
     image_operators,
     matrix_operators,
     gstate_operators,
+    overprint_operators,
+    transfer_operators,
     path_operators,
     paint_operators,
     upath_operators,
     page_operators,
     display_list_operators,
+    pattern_operators,
     colour_operators,
     halftone_operators,
     function_operators,
@@ -133,5 +149,38 @@ const output_type* const output_type_tables[] = {
 };
 
 // clang-format on
+
+static rip_status undefined_name(rip_context* ctx, ps_value name) {
+    return ctx->gs ? dev_control(ctx, control::operator_override, &name) : rip_status::ok;
+}
+
+static std::span<const std::byte> program_of_function(const ps_object* record) {
+    return static_cast<const function_record*>(record)->body->program();
+}
+
+static bool is_in_pdf_content(const rip_context* ctx) { return pdf_current_exec(ctx); }
+
+static ps_value open_pdf_stream(rip_context* ctx, pdf_stream* stream) {
+    const pdf_exec_state* content = pdf_current_exec(ctx);
+    return pdf_stream_open_decoded(ctx, content ? content->document : nullptr, stream);
+}
+
+const upward_calls upcalls = {
+    .undefined_name = undefined_name,
+    .program_of_function = program_of_function,
+    .base_font_program = base_font_program,
+    .set_initial_gray = colour_set_initial_gray,
+    .transfer_changed = colour_chain_setup,
+    .halftone_changed = halftone_refresh_device,
+    .resolution_changed = tile_cache_drop_gstates,
+    .leave_page_device = pd_leave,
+    .flush_images = imgmrg_flush,
+    .insert_image_stages = dev_insert_image_filters,
+    .glyph_origin = text_glyph_origin,
+    .is_in_pdf_content = is_in_pdf_content,
+    .open_pdf_stream = open_pdf_stream,
+    .mark_recorded_glyphs = dl_mark_glyphs,
+    .renew_pattern = pattern_renew,
+};
 
 } // namespace rip

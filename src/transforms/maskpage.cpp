@@ -140,7 +140,7 @@ public:
             role = eRole::seesThrough;
         State inside = state;
         CMark mark{role, *node};
-        inside.extra = &mark;
+        inside.note = &mark;
         Node result = CTransform::transform(node, changed, descend, inside);
         changed = true;
         return result;
@@ -161,7 +161,7 @@ public:
             if (const Brush black = attempt([&] { return blacken(static_cast<IDOMImageBrush&>(*brush)); }))
                 return black;
         if (const auto image = dynamicCast<IDOMImageBrush>(brush);
-            image && !coversMark(*image, static_cast<CMark*>(state.extra)->node))
+            image && !coversMark(*image, state.note.get<CMark>()->node))
             return createBlackPatch(image->getViewport(), image->getTransform());
         if (type != eTilingPatternBrush && type != eVisualBrush)
             return m_black;
@@ -227,7 +227,8 @@ private:
     }
 
     static eRole getRole(const State& state) {
-        return state.extra ? static_cast<CMark*>(state.extra)->role : eRole::hides;
+        const CMark* const mark = state.note.get<CMark>();
+        return mark ? mark->role : eRole::hides;
     }
 
     static bool isOpaqueColor(const IDOMBrush& brush) {

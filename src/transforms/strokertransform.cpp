@@ -130,13 +130,14 @@ public:
 
     void hashState(uint64_t& key, const State& state) override {
         state.hash({.linearPart = true}, key);
-        hashValue(state.extra != nullptr, key);
+        hashValue(state.note.is<CInKnockout>(), key);
         // Brushes may show different parts of the same content.
         if (const std::optional<Rect> seen = getSeenArea(state))
             hashRect(*seen, key);
     }
 
 private:
+    struct CInKnockout {};
     struct CRules {
         bool all = true;
         bool dashed = false;
@@ -168,14 +169,14 @@ private:
 
     State within(Ref<IDOMTransparencyGroup> group, const State& state) {
         State inside = state;
-        inside.extra = group && group->getKnockout() ? this : nullptr;
+        inside.note = group && group->getKnockout() ? CTransformNote::of<CInKnockout>() : CTransformNote();
         return inside;
     }
 
     // In a knockout group, the stroke would take away the fill beneath it if they weren't a group of their own.
     Node splitFillAndStroke(IDOMPathNode& path, const State& state) {
         const Node parts = path.splitFillAndStroke(getFactory());
-        if (!state.extra || parts->getNodeType() != eNodeGroup)
+        if (!state.note.is<CInKnockout>() || parts->getNodeType() != eNodeGroup)
             return parts;
         const Node group =
             IDOMTransparencyGroup::create(getFactory(), static_cast<IDOMGroup&>(*parts).getRenderTransform(), nullptr,

@@ -108,7 +108,7 @@ public:
             throwError(errEncoderRange, "CCITT is supported only for 1 bit images");
         if (m_options.isFax() && hasExtra())
             throwError(errEncoderParameter, "No extra channels allowed for CCITT compression");
-        // Fax machines count from white, and some readers of this compression take nothing else.
+        // This compression comes from fax machines, which count from white.
         m_invert = m_options.compression == COMPRESSION_CCITTRLE;
 
         m_target->open();

@@ -45,6 +45,24 @@ void turnAttributesIntoProperties(CXMPNode& description) {
     }
 }
 
+// PDF/A prescribes these containers, and some programs write plain text or another container in their place.
+void fitContainer(CXMPNode& property) {
+    constexpr std::pair<std::string_view, CXMPName> containers[] = {
+        {"title", rdfAlt},    {"description", rdfAlt}, {"rights", rdfAlt},   {"creator", rdfSeq},
+        {"date", rdfSeq},     {"contributor", rdfBag}, {"language", rdfBag}, {"publisher", rdfBag},
+        {"relation", rdfBag}, {"subject", rdfBag},     {"type", rdfBag},
+    };
+    const auto wanted =
+        std::ranges::find(containers, property.name.localName, [](const auto& entry) { return entry.first; });
+    if (property.name.namespaceUri != xmpns::dc || wanted == std::end(containers))
+        return;
+    if (property.children.empty())
+        property.appendChild({wanted->second})
+            .appendChild({rdfItem, std::exchange(property.value, {}), {{xmlLanguage, "x-default"}}});
+    else if (const CXMPName& name = property.children[0].name; name == rdfAlt || name == rdfSeq || name == rdfBag)
+        property.children[0].name = wanted->second;
+}
+
 } // namespace
 
 // PDF/A wants each property to be predefined or described in the packet. With validation only the former stay, and the
@@ -62,6 +80,8 @@ CXmp::CXmp(const shared_ptr<ISession>& owner, const shared_ptr<IInputStream>& pa
             return isPredefinedXMPProperty(name, m_pdfAPart) || (!described.empty() && name == extensionSchemas) ||
                    described.contains(getQualifiedName(name.namespaceUri, name.localName));
         });
+        for (CXMPNode& description : getRdfNode().children)
+            std::ranges::for_each(description.children, fitContainer);
     } else if (validate) {
         prune(isKnownXMPProperty);
     }

@@ -181,6 +181,16 @@ TEST_F(Xmp, archivesHavePredefinedOrDescribedProperties) {
     }
 }
 
+TEST_F(Xmp, archivesHaveTheirTextsInTheRightContainers) {
+    const CEDLString written =
+        write(read(packetOf("<dc:language>en</dc:language><dc:subject><rdf:Seq><rdf:li>a</rdf:li>"
+                            "</rdf:Seq></dc:subject><dc:source>b</dc:source>"),
+                   pdfA2b, true));
+    EXPECT_EQ(countOf(written, "<rdf:Bag"), 2u);
+    for (const char* part : {">en</rdf:li>", "<rdf:li>a<", "<dc:source>b<"})
+        EXPECT_PRED2(has, written, part);
+}
+
 TEST_F(Xmp, aBadPacketLeavesTheInformationAsItIs) {
     CEDLString opened, closed;
     for (int i = 0; i < 100'000; ++i) {

@@ -8,6 +8,7 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domimagefilter.h"
 #include "drun/domadapter/painttask.h"
+#include "rip/graphics/image.h"
 #include "rip/kernel/domjob.h"
 
 namespace DIZ::domadapter {

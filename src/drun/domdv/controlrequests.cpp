@@ -8,10 +8,12 @@
 #include "dom/nodes/dompage.h"
 #include "rip/colour/cms.h"
 #include "rip/functions/function.h"
+#include "rip/graphics/displaylist.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagerecord.h"
 #include "rip/graphics/pattern.h"
 #include "rip/kernel/objects.h"
+#include "rip/page/page.h"
 #include "rip/pdf/exec_state.h"
 #include "rip/pdf/fonts.h"
 

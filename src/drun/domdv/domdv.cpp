@@ -9,9 +9,9 @@
 #include "drunvexa/drunvexa.h"
 #include "rip/graphics/pattern.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/pagerecord.h"
 #include "rip/graphics/image.h"
 #include "rip/kernel/shortage.h"
+#include "rip/page/page.h"
 #include "rip/pdf/fonts.h"
 #include "controller/losses.h"
 

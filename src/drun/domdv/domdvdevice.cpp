@@ -17,6 +17,7 @@
 #include "drun/pdfaccessor.h"
 #include "dom/nodes/contentdetails.h"
 #include "drunvexa/drunvexa.h"
+#include "rip/displaylist/list.h"
 #include "rip/graphics/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/dict.h"
@@ -154,19 +155,18 @@ void CDomDevice::setTransparencyState(const rip::tr_params& state) {
 }
 
 void CDomDevice::addSoftMask(const shared_ptr<IDOMSoftMaskBrush>& mask, const Matrix& toDevice, int32_t signature,
-                             const CSoftMaskOrigin& origin, const CFormExtent& extent) {
+                             const CSoftMaskOrigin& origin) {
     if (!mask || !signature)
         throwError(errBadArguments);
     m_softMasks[signature] = {mask, signature, toDevice};
     // Elsewhere the content around it may have other resources to lend. And forms that use a mask which has lost
     // something must be read again for each page, so that all of them tell of it.
     if (origin.key && countLentResources() == origin.lentBefore && countReportedLosses() == origin.lossesBefore)
-        m_drawnSoftMasks[origin.key] = {signature, origin.blendingSpace, extent};
+        m_drawnSoftMasks[origin.key] = {signature, origin.blendingSpace};
 }
 
 const CDomDevice::CDrawnSoftMask* CDomDevice::findSoftMask(const rip::drawn_soft_mask& mask, const Matrix& toDevice,
-                                                           const shared_ptr<IDOMColorSpace>& blendingSpace,
-                                                           const CFormExtent& shownBefore) {
+                                                           const shared_ptr<IDOMColorSpace>& blendingSpace) {
     m_nextSoftMask = {};
     if (mask.group->number < 0)
         return nullptr;
@@ -186,7 +186,7 @@ const CDomDevice::CDrawnSoftMask* CDomDevice::findSoftMask(const rip::drawn_soft
     const rip::device_box clip = gs.clip ? gs.clip->box : rip::device_box{}; // Marks beside the clip are left out.
     hashBytes(&clip, sizeof clip, key);
     hashValue(blendingSpace.get(), key);
-    m_nextSoftMask = {key, blendingSpace, countLentResources(), countReportedLosses(), shownBefore};
+    m_nextSoftMask = {key, blendingSpace, countLentResources(), countReportedLosses()};
     const auto known = m_drawnSoftMasks.find(key);
     return known == m_drawnSoftMasks.end() ? nullptr : &known->second;
 }
@@ -457,12 +457,6 @@ uint64_t formKey(int32_t object, int32_t generation, uint64_t hash, uint64_t aro
 }
 
 } // namespace
-
-CFormExtent CDomDevice::getFormExtent(const IDOMForm& form) { return m_formExtents.get(form.getUniqueID()); }
-
-void CDomDevice::setFormExtent(const IDOMForm& form, const CFormExtent& extent) {
-    m_formExtents.insert(form.getUniqueID(), extent);
-}
 
 shared_ptr<IDOMForm> CDomDevice::getCachedForm(int32_t object, int32_t generation, uint64_t hash, uint64_t around) {
     return m_forms->m_forms.get(formKey(object, generation, hash, around));

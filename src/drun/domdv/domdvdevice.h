@@ -2,7 +2,6 @@
 // graphics state asks for.
 #pragma once
 
-#include "drun/domdv/formextent.h"
 #include "drun/domdv/hostrecord.h"
 
 #include "controller/values/edlcache.h"
@@ -10,7 +9,7 @@
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
-#include "rip/colour/colour.h"
+#include "rip/graphics/colour.h"
 #include "rip/graphics/transparency.h"
 #include "drun/domdv/devicefunctions.h"
 
@@ -55,7 +54,6 @@ struct CSoftMaskOrigin {
     uint64_t key = 0; // It is 0 for a mask that can't be found again.
     shared_ptr<DIZ::IDOMColorSpace> blendingSpace;
     uint64_t lentBefore = 0, lossesBefore = 0;
-    CFormExtent shownBefore; // This is what the instance had placed before the mask began.
 };
 
 // Only the engine's thread uses the device, but any thread may clear its form cache.
@@ -77,17 +75,15 @@ public:
     void setTransparencyState(const rip::tr_params& state);
     // Registers a finished mask, which transparency states name by its signature from now on.
     void addSoftMask(const shared_ptr<DIZ::IDOMSoftMaskBrush>& mask, const Matrix& toDevice, int32_t signature,
-                     const CSoftMaskOrigin& origin, const CFormExtent& extent);
+                     const CSoftMaskOrigin& origin);
     struct CDrawnSoftMask {
         int32_t signature = 0;
         shared_ptr<DIZ::IDOMColorSpace> blendingSpace;
-        CFormExtent extent;
     };
     // Returns the mask if the page has drawn the same one already, into the same space, or else null. The origin waits
     // for the mask that is drawn next.
     const CDrawnSoftMask* findSoftMask(const rip::drawn_soft_mask& mask, const Matrix& toDevice,
-                                       const shared_ptr<DIZ::IDOMColorSpace>& blendingSpace,
-                                       const CFormExtent& shownBefore);
+                                       const shared_ptr<DIZ::IDOMColorSpace>& blendingSpace);
     CSoftMaskOrigin takeSoftMaskOrigin() { return std::exchange(m_nextSoftMask, {}); }
     void setBlackPointCompensation(rip::ps_value mode);
     bool hasTransparency() const;
@@ -196,12 +192,6 @@ public:
     // captures are compared; see compareChildren.
     shared_ptr<DIZ::IDOMForm> addCachedForm(int32_t object, int32_t generation, uint64_t hash, uint64_t around,
                                             const shared_ptr<DIZ::IDOMForm>& form, bool shareable);
-    // Returns an empty record for an unknown form.
-    CFormExtent getFormExtent(const DIZ::IDOMForm& form);
-    void setFormExtent(const DIZ::IDOMForm& form, const CFormExtent& extent);
-    // Adds up the work of the marks that forms hold themselves, each once for each time that it was read.
-    void addFormWorkRead(uint64_t work) { m_formWorkRead += work; }
-    uint64_t getFormWorkRead() const { return m_formWorkRead; }
     // Patterns and soft masks stay where they are, so a form that inherits one differs from place to place. And where a
     // form is too small for the numbers of device space, its capture lacks what other places show.
     bool dependsOnPlace(const rip::form_record& form) const;
@@ -286,8 +276,6 @@ private:
 
     CDeviceFunctions m_deviceFunctions{m_context};
     std::unique_ptr<CCachedFormCache> m_forms;
-    DIZ::CEDLCache<CFormExtent> m_formExtents{100'000}; // The key is the form's ID.
-    uint64_t m_formWorkRead = 0;
 };
 
 } // namespace DrunVexa

@@ -472,9 +472,14 @@ void CDomDvFont::readDifferences(CDomDevice& device, const rip::ps_dict& encodin
 }
 
 CEDLU32String CDomDvFont::getUnicode(uint32_t code, uint32_t cid) {
-    if (m_toUnicode) // Some writers map to U+0000 what they know no character for.
-        if (CEDLU32String text = m_toUnicode->lookupUnicode(code); !text.empty() && text[0] != 0)
+    if (m_toUnicode) {
+        // Some writers have U+0000 or a byte order mark where they know no character. Archives may have neither.
+        CEDLU32String text = m_toUnicode->lookupUnicode(code);
+        std::erase_if(text, [](char32_t c) { return c == 0 || c == 0xFFFE; });
+        std::ranges::replace(text, U'\uFEFF', zeroWidthSpace[0]);
+        if (!text.empty())
             return text;
+    }
     if (!m_description.composite) {
         if (const auto ligature = m_ligatures.find(code); ligature != m_ligatures.end())
             return ligature->second;
@@ -485,7 +490,21 @@ CEDLU32String CDomDvFont::getUnicode(uint32_t code, uint32_t cid) {
     return *m_collection ? lookUpCID(**m_collection, cid) : CEDLU32String();
 }
 
+// The usual fonts of Windows have their glyphs in a known order, so the substitute shows what their numbers stand for.
+// Nothing else tells the text of many plots.
+CEDLU32String CDomDvFont::getSubstituteText(const rip::pdf_font_data& font, const Character& character) const {
+    const rip::pdf_glyph& glyph = character.glyph;
+    if (font.embedded || !font.codes || font.guessed || glyph.missing || m_toUnicode)
+        return {};
+    auto* program = static_cast<rip::face_program*>((glyph.from_fallback ? font.fallback : font.record)->program);
+    const CEDLString name(program->glyph_name(glyph.glyph));
+    const char32_t shown = name.empty() ? 0 : characterOf(rip::ps_name_intern(m_context, name));
+    return shown ? CEDLU32String(1, shown) : CEDLU32String();
+}
+
 CEDLU32String CDomDvFont::getPlaceholder(const rip::pdf_font_data& font, const Character& character) {
+    if (const CEDLU32String text = getSubstituteText(font, character); !text.empty())
+        return text;
     const bool tellsText = (m_toUnicode && !m_toUnicode->getMappings().empty()) || m_collection.value_or(nullptr) ||
                            std::ranges::any_of(m_characters, [](char32_t c) { return c != 0; });
     if (m_type3 || character.glyph.from_fallback || !tellsText)
@@ -556,11 +575,6 @@ void CDomDvFont::addGlyph(uint32_t code, IDOMGlyph::Data data, const shared_ptr<
         glyph->appendChild(content);
     m_type3->addGlyph(glyph);
     m_known[code] = true;
-}
-
-CFormExtent CDomDvFont::getGlyphExtent(uint32_t code) const {
-    const auto known = m_glyphExtents.find(code);
-    return known == m_glyphExtents.end() ? CFormExtent() : known->second;
 }
 
 // Codes without a procedure stand for nothing.

@@ -3,7 +3,6 @@
 
 #include "drun/domdv/domdvopentype.h"
 #include "drun/domdv/domdvtounicode.h"
-#include "drun/domdv/formextent.h"
 
 #include "controller/values/geometry.h"
 #include "dom/nodes/domglyph.h"
@@ -37,9 +36,9 @@ public:
     std::optional<uint16_t> useGlyph(const rip::pdf_font_data& font, const Character& character);
     // Returns the text that a character stands for, which is empty if nothing in the file tells.
     CEDLU32String getUnicode(uint32_t code, uint32_t cid);
-    // Returns what stands for a character without text where the text of others is known: a blank if it makes no mark,
-    // and U+FFFD for a letter of an embedded font, as a blank would part the word, or a zero-width space if the
-    // document says that the letter adds nothing to the text. Otherwise returns nothing.
+    // Returns what stands for a character without text: what a substitute shows for it, or where the text of others is
+    // known, a blank if it makes no mark, and U+FFFD for a letter of an embedded font, as a blank would part the word,
+    // or a zero-width space if the document says that the letter adds nothing to the text. Otherwise returns nothing.
     CEDLU32String getPlaceholder(const rip::pdf_font_data& font, const Character& character);
 
     // ----- Type 3
@@ -49,8 +48,6 @@ public:
     void addGlyph(uint32_t code, DIZ::IDOMGlyph::Data data, const shared_ptr<DIZ::IDOMNode>& content,
                   bool dependsOnPage);
     // What a glyph shows, with all forms within it. Blanks show nothing.
-    void setGlyphExtent(uint32_t code, const CFormExtent& extent) { m_glyphExtents[code] = extent; }
-    CFormExtent getGlyphExtent(uint32_t code) const;
     // Tells whether the page model has a glyph for the code.
     bool hasGlyph(const rip::pdf_font_data& font, uint32_t code);
     // Colours and transparency that a glyph sets take the place of the text's from there on, and one that uses the
@@ -71,6 +68,7 @@ private:
     using Characters = std::array<char32_t, 256>; // The codes that tell no character have 0.
     void readDifferences(CDomDevice& device, const rip::ps_dict& encoding, const Characters& ofProgram);
     char32_t characterOf(rip::ps_value name) const;
+    CEDLU32String getSubstituteText(const rip::pdf_font_data& font, const Character& character) const;
     void setCharacters(size_t code, rip::ps_value name);
     void nameCode(size_t code, rip::ps_value name, char32_t ofProgram);
     CFace makeFace(CDomDevice& device, const rip::pdf_font_data& font, const rip::font_record& record);
@@ -106,7 +104,6 @@ private:
     bool m_codesNameGlyphs = false;            // The document's own names tell no character.
     // A bit for each code tells whether its glyph was asked for, is in the DOM font, or is drawn in place.
     std::bitset<256> m_captured, m_known, m_drawnInPlace;
-    std::map<uint32_t, CFormExtent> m_glyphExtents; // The key is the code.
 };
 
 } // namespace DrunVexa

@@ -239,12 +239,13 @@ TEST_F(DOMDeviceFontTest, unknownLettersAreMarkedAmongKnownOnes) {
                  {composite, trueTypeWithout({}), "<00240025>", U""},
                  {composite + "/ToUnicode 9 0 R", trueTypeWithout({}), "<0003>", U" "},
                  {composite + "/ToUnicode 9 0 R", trueTypeWithout({}), "<00240026>", U"A\ufffd"},
+                 {composite + "/ToUnicode 9 0 R", trueTypeWithout({}), "<00270028>", U"\ufffdB"},
                  {simple, oddName, "(Ab)", U"A\ufffd"}};
     for (const auto& [dictionary, program, shown, text] : cases) {
-        const shared_ptr<IDOMFixedPage> page =
-            drawPdf("BT /F 10 Tf " + shown + " Tj ET",
-                    {"<</Font<</F 6 0 R>>>>", "<<" + dictionary + ">>", "<</Flags 4/FontFile2 8 0 R>>",
-                     "stream \n" + program, "stream \n2 beginbfchar <24> <0041> <26> <0000> endbfchar"});
+        const shared_ptr<IDOMFixedPage> page = drawPdf(
+            "BT /F 10 Tf " + shown + " Tj ET",
+            {"<</Font<</F 6 0 R>>>>", "<<" + dictionary + ">>", "<</Flags 4/FontFile2 8 0 R>>", "stream \n" + program,
+             "stream \n4 beginbfchar <24> <0041> <26> <0000> <27> <FFFE> <28> <00420000> endbfchar"});
         ASSERT_TRUE(page) << m_messages;
         CEDLU32String found;
         for (const IDOMGlyph::Data& glyph : runsOf(*page).at(0)->getGlyphData())
@@ -308,6 +309,23 @@ TEST_F(DOMDeviceFontTest, lettersThatASimpleFontLacksKeepTheirText) {
     const auto runs = runsOf(*page); // One for each font.
     ASSERT_EQ(runs.size(), 3U);
     EXPECT_EQ(runs[1]->getUnicodeString(), u"א");
+}
+
+// Drawing programs leave out the usual fonts of Windows, and name a collection of characters that nobody else knows.
+TEST_F(DOMDeviceFontTest, missingFontsOfWindowsTellTheirTextByTheNumbersOfTheirGlyphs) {
+    for (const auto& [name, text] : {std::pair{"Arial", u"ABC"}, {"Unheard", u""}}) {
+        const std::string font = std::string("/BaseFont/") + name;
+        const shared_ptr<IDOMFixedPage> page = drawPdf(
+            "BT /F 10 Tf <002400250026> Tj ET",
+            {"<</Font<</F 6 0 R>>>>",
+             "<</Type/Font/Subtype/Type0" + font + "/Encoding/Identity-H/DescendantFonts[7 0 R]>>",
+             "<</Type/Font/Subtype/CIDFontType2" + font +
+                 "/CIDSystemInfo<</Registry(ACME)/Ordering(Plots)/Supplement 0>>/FontDescriptor<</Flags 32>>>>"});
+        ASSERT_TRUE(page) << m_messages;
+        const auto runs = runsOf(*page);
+        ASSERT_EQ(runs.size(), 1U);
+        EXPECT_EQ(runs[0]->getUnicodeString(), text);
+    }
 }
 
 // Readers find the text again by the names of drawn glyphs, so names that tell no character are replaced.

@@ -54,8 +54,6 @@ uint64_t hashResourcesAround(const CDomDevice& device) {
 
 // ----- placing
 
-void CDomDvInstance::noteFormsLeftOut() { rip::rip_report_loss(m_context, rip::loss_nesting); }
-
 bool CDomDvInstance::reuseCachedForm(const rip::form_record& form) {
     const rip::pdf_stream* stream = getFormStream(form);
     if (!stream || stream->number < 0)
@@ -78,22 +76,8 @@ bool CDomDvInstance::reuseCachedForm(const rip::form_record& form) {
 void CDomDvInstance::placeForm(const shared_ptr<IDOMForm>& form) {
     if (m_states.empty())
         throwError(errUndefined);
-    const CFormExtent extent = m_device->getFormExtent(*form);
-    const bool isPlaced = m_placedForms.add(extent, m_device->getFormWorkRead());
-    if (!isPlaced || extent.lacksForms)
-        noteFormsLeftOut();
-    if (!isPlaced)
-        return;
     m_marks.leaveOutFormNode();
     getTarget().appendChild(IDOMFormInstance::create(m_factory, form, getCurrentMatrix()));
-}
-
-CFormExtent CDomDvInstance::measureCapture() const {
-    CFormExtent extent = m_placedForms.getExtent();
-    const uint64_t workWithin = extent.work;
-    addMarksOf(*m_root, extent);
-    m_device->addFormWorkRead(extent.work - workWithin);
-    return extent;
 }
 
 // ----- capturing
@@ -170,7 +154,6 @@ rip::rip_status CDomFormDvInstance::takeRecording(rip::display_list*& list) {
     if (IDOMNode* only = m_form->firstChild();
         m_hasGroup && only && !only->nextSibling() && only->getNodeType() == eNodeTransparencyGroup)
         only->setProperty("VexaReusedGroup", PValue(true));
-    m_device->setFormExtent(*m_form, measureCapture());
     // A form that has lost something is read again, so that every page tells of it.
     const bool isCached = m_object >= 0 && m_hash && countReportedLosses() == m_lossesBefore;
     if (!isCached)

@@ -15,8 +15,6 @@ public:
 
     void setFormDetails(const rip::form_record& form);
     rip::rip_status takeRecording(rip::display_list*& list) override;
-    // Every page that shows the form tells of it.
-    void noteFormsLeftOut() override { m_placedForms.noteLack(); }
 
 private:
     shared_ptr<DIZ::IDOMForm> m_form;

@@ -10,8 +10,8 @@
 #include "dom/resources/domimagefilter.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/contentdetails.h"
-#include "rip/colour/colour.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/image.h"
 #include "controller/losses.h"
 
 #include <array>

@@ -19,7 +19,6 @@
 #include "dom/nodes/dompage.h"
 #include "dom/domproperties.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/pagerecord.h"
 #include "drunvexa/pagelevelmetadata.h"
 
 namespace DrunVexa {

@@ -9,7 +9,7 @@
 
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/contentdetails.h"
-#include "rip/displaylist/list.h"
+#include "rip/graphics/displaylist.h"
 
 #include <memory>
 #include <vector>
@@ -95,8 +95,6 @@ public:
     void setGroupObjectNumber(const CPDFReference& object);
     // Returns true if the mask was drawn before in the same place and state, and names it.
     bool reuseSoftMask(rip::drawn_soft_mask& mask);
-    // Adds up what a mask shows, where `before` was shown outside it.
-    CFormExtent measureSoftMask(DIZ::IDOMNode& group, const CFormExtent& before) const;
     void setSoftMaskTransfer(const rip::function& function);
     void setSoftMaskBackdrop(); // The backdrop is the engine's current colour.
     // Gives a group the opacity, blend mode and mask that the graphics state has for the next mark.
@@ -125,8 +123,6 @@ public:
     // Returns the hash of the graphics state under which the last form was looked for.
     uint64_t getStateOfNextForm() const { return m_stateOfNextForm; }
     bool nextFormDependsOnPlace() const { return m_nextFormDependsOnPlace; }
-    // Forms that this one has placed, or that lie within them, were left out.
-    virtual void noteFormsLeftOut();
 
     // ----- captures
     // Makes the list that the engine keeps in place of recorded marks. Playing it places what was captured.
@@ -145,8 +141,6 @@ public:
     IDomDvState* getTopState() const { return m_states.empty() ? nullptr : m_states.back().get(); }
 
 protected:
-    // Adds up what the captured content shows. The forms in it have been counted where they were placed.
-    CFormExtent measureCapture() const;
     rip::rip_status makeRecording(const shared_ptr<DIZ::IEDLObject>& captured, decltype(rip::display_list::play) play,
                                   rip::display_list*& list) const;
     void setDefaultMatrix(const rip::rip_matrix& matrix);
@@ -169,8 +163,7 @@ protected:
     void applyGraphicsStateParameters(Node& node, rip::ps_value intent = rip::rip_status::ok);
     template<class F> void layOutText(const rip::pdf_text_run& run, const shared_ptr<CDomDvFont>& font, F&& add);
     void addRun(CTextRun& run);
-    // Returns how much of a text in a Type 3 font can be shown, as its glyphs may hold too many forms.
-    size_t placeDrawnGlyphs(const CDomDvFont& font, std::span<const uint8_t> text);
+    bool isClippedAway(const CTextRun& run) const;
     void noteOutlineText(const rip::pdf_text_run& run, const shared_ptr<CDomDvFont>& font);
     // Returns the text whose outlines the current path consists of, or null for an ordinary path.
     shared_ptr<DIZ::IDOMCharPathGroup> takeCharPathGroup(bool clips);
@@ -214,8 +207,6 @@ protected:
     std::unique_ptr<CTextRun> m_text; // This run may still grow.
     std::unique_ptr<COutlineText> m_strokedText, m_clippingText;
     std::unique_ptr<CDomDvImageHandler> m_image; // The rows of this image are arriving.
-
-    CPlacedForms m_placedForms;
 
 private:
     uint64_t m_stateOfNextForm = 0;

@@ -14,6 +14,7 @@
 #include "dom/paint/domshading.h"
 #include "dom/paint/domtilingbrush.h"
 #include "common/pdfobjects/pdfobject.h"
+#include "rip/graphics/displaylist.h"
 #include "rip/graphics/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"

@@ -84,8 +84,7 @@ void CDomDvTransGroupState::popState() {
             IDOMSoftMaskBrush::create(m_instance.getDevice()->getClassFactory(), m_group,
                                       m_byLuminosity ? IDOMSoftMaskBrush::eLuminosity : IDOMSoftMaskBrush::eAlpha,
                                       Matrix(), m_byLuminosity ? m_backdrop : nullptr, m_transfer),
-            m_instance.getPageToDeviceMatrix(), m_signature, m_origin,
-            m_instance.measureSoftMask(*m_group, m_origin.shownBefore));
+            m_instance.getPageToDeviceMatrix(), m_signature, m_origin);
         return;
     }
     if (m_ofPage && m_instance.getPage()) {
@@ -159,28 +158,11 @@ CDomDvTransGroupState& CDomDvInstance::getSoftMaskGroup() const {
     return *group;
 }
 
-CFormExtent CDomDvInstance::measureSoftMask(IDOMNode& group, const CFormExtent& before) const {
-    CFormExtent extent = m_placedForms.getExtent();
-    extent.marks -= std::min(before.marks, extent.marks);
-    extent.work -= std::min(before.work, extent.work);
-    addMarksOf(group, extent);
-    return extent;
-}
-
 bool CDomDvInstance::reuseSoftMask(rip::drawn_soft_mask& mask) {
-    const auto* known = m_device->findSoftMask(mask, m_defaultMatrix, getBlendingSpace(), m_placedForms.getExtent());
-    if (!known)
-        return false;
-    // Masks that show others, or forms, multiply as those do. Within a mask the engine draws them anew, and counts
-    // them.
-    const CFormExtent& extent = known->extent;
-    if (isInSoftMask() && extent.placesForms)
-        return false;
-    const bool isNested = isInSoftMask() || !m_page || extent.placesForms;
-    if (isNested && !m_placedForms.add(extent, m_device->getFormWorkRead()))
-        return false;
-    mask.id = known->signature;
-    return true;
+    const auto* known = m_device->findSoftMask(mask, m_defaultMatrix, getBlendingSpace());
+    if (known)
+        mask.id = known->signature;
+    return known;
 }
 
 void CDomDvInstance::setSoftMaskTransfer(const rip::function& function) {

@@ -37,7 +37,6 @@ void CDomType3GlyphDvInstance::finish() {
     m_glyph.colored = !m_uncoloured;
     m_glyph.bounds = m_root->getBounds(true, true); // the box that it names is wrong in many fonts
     m_font->addGlyph(m_code, m_glyph, m_root, m_device->countLentResources() != m_lentBefore);
-    m_font->setGlyphExtent(m_code, measureCapture());
 }
 
 } // namespace DrunVexa

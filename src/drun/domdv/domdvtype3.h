@@ -20,8 +20,6 @@ public:
     bool isPaint() const override { return true; }
     void setGlyphMetrics(std::span<const float> numbers) override;
     void finish() override;
-    // Every page that shows the glyph tells of it.
-    void noteFormsLeftOut() override { m_placedForms.noteLack(); }
 
 private:
     shared_ptr<CDomDvFont> m_font;

@@ -14,7 +14,7 @@ namespace DrunVexa {
 
 namespace {
 
-// Readers draw radial shadings of more pieces very slowly.
+// Ghostscript 10.0 needs seconds for a radial shading of 100 pieces, and minutes for one of 1000.
 constexpr uint32_t mostGradientPieces = 100;
 
 uint32_t countStitchedExponentials(const shared_ptr<IDOMFunction>& function) {

@@ -49,18 +49,38 @@ shared_ptr<IDOMTrivialImage> repeatImage(IEDLClassFactory* factory, IDOMImage& i
 
 class CPatternEnlarger : public CTransform<ITransform> {
 public:
-    explicit CPatternEnlarger(Ref<IDrunVexa> root) : CTransform(root, nullptr) {}
+    explicit CPatternEnlarger(Ref<IDrunVexa> root) : CTransform(root, nullptr, {.images = true}) {}
 
     bool hasWork(IDOMNode& content) override {
         return containsNode(content, [](const IDOMNode& node) {
             const auto isPattern = [](const Brush& brush) {
-                return brush && brush->getBrushType() == eTilingPatternBrush;
+                return brush && (brush->getBrushType() == eTilingPatternBrush || isTiledBitmap(*brush));
             };
             if (node.getNodeType() == eNodeGlyphs)
                 return isPattern(static_cast<const IDOMGlyphs&>(node).getFill());
             return node.getNodeType() == eNodePath && (isPattern(static_cast<const IDOMPathNode&>(node).getFill()) ||
                                                        isPattern(static_cast<const IDOMPathNode&>(node).getStroke()));
         });
+    }
+
+    // The patterns of PCL XL are tiled images.
+    Brush transformImageBrush(Ref<IDOMImageBrush> brush, const State&) override {
+        if (!isTiledBitmap(*brush))
+            return brush;
+        const shared_ptr<IDOMImage> image = brush->getImageSource();
+        const shared_ptr<IImageFrame> frame = image->getImageFrame(getFactory());
+        const uint32_t times = mostPixels / std::max(frame->getWidth(), frame->getHeight());
+        if (times < 2)
+            return brush;
+        CTile known;
+        if (!m_tiles.contains(keyOf(image), known)) {
+            known = {image, repeatImage(getFactory(), *image, times)};
+            m_tiles.insert(keyOf(image), known);
+        }
+        const Rect tile = brush->getViewport();
+        return IDOMImageBrush::create(getFactory(), known.large, emptyRect,
+                                      {tile.x, tile.y, tile.width * times, tile.height * times}, brush->getTransform(),
+                                      brush->getOpacity(), eTileTile);
     }
 
     Brush transformTilingPatternBrush(Ref<IDOMTilingPatternBrush> brush, const State&) override {
@@ -83,14 +103,24 @@ public:
     }
 
 private:
-    struct CCell {
-        Node small, large; // The small one is kept so that no other gets its address.
-    };
+    static bool isTiledBitmap(const IDOMBrush& brush) {
+        if (brush.getBrushType() != eImageBrush)
+            return false;
+        const auto& tiles = static_cast<const IDOMImageBrush&>(brush);
+        return tiles.getTileMode() == eTileTile && dynamicCast<IDOMPCLImage>(tiles.getImageSource());
+    }
+
+    // The small ones are kept so that no others get their addresses.
+    template<class T> struct CEnlarged { shared_ptr<T> small, large; };
+    using CCell = CEnlarged<IDOMNode>;
+    using CTile = CEnlarged<IDOMImage>;
+    template<class T> static uint64_t keyOf(Ref<T> object) {
+        return uint64_t(reinterpret_cast<uintptr_t>(object.get()));
+    }
 
     // Returns null for a cell that isn't made of bitmaps which fill it.
     Node enlargeCell(Ref<IDOMNode> cell, const Rect& area, uint32_t times) {
-        const auto key = uint64_t(reinterpret_cast<uintptr_t>(cell.get()));
-        if (CCell known; m_cells.contains(key, known))
+        if (CCell known; m_cells.contains(keyOf(cell), known))
             return known.large;
         const auto group = dynamicCast<IDOMGroup>(cell);
         const bool isPlain = group && group->getNodeType() == eNodeGroup && group->getRenderTransform() == Matrix() &&
@@ -105,7 +135,7 @@ private:
             else
                 result = nullptr;
         }
-        m_cells.insert(key, {cell, result});
+        m_cells.insert(keyOf(cell), {cell, result});
         return result;
     }
 
@@ -146,6 +176,7 @@ private:
     }
 
     CEDLCache<CCell> m_cells{100};
+    CEDLCache<CTile> m_tiles{100};
 };
 
 } // namespace

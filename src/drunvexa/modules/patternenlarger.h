@@ -7,9 +7,9 @@ namespace DrunVexa {
 
 class ITransform;
 
-// Viewers draw a cell once, in whole pixels, and repeat that picture. The shades of PCL, whose cells are eight dots
-// wide, come out too dark or too light by it, with bars where the cells meet. So such a cell becomes one that shows it
-// many times. Our own engine gives small cells their tone, and is better off without this.
+// Viewers draw a cell once, in whole pixels, and repeat that picture. The shades of printer jobs, whose cells are eight
+// dots wide, come out too dark or too light by it, with bars where the cells meet. So such a cell becomes one that
+// shows it many times. Our own engine gives small cells their tone, and is better off without this.
 shared_ptr<ITransform> createPatternEnlarger(const shared_ptr<IDrunVexa>& root);
 
 } // namespace DrunVexa

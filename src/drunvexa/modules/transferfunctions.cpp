@@ -293,7 +293,7 @@ public:
             inside.groupSpaces =
                 &step.emplace(space, eIntentRelativeColorimetric, eBPCDefault, getSurroundings(state).groupSpaces);
         State scope = state;
-        scope.extra = &inside;
+        scope.note = &inside;
         return CTransform::transform(node, changed, descend, scope);
     }
 
@@ -323,7 +323,7 @@ public:
         CSurroundings inside = getSurroundings(state);
         inside.isTranslucent = true;
         State scope = state;
-        scope.extra = &inside;
+        scope.note = &inside;
         return CTransform::transformSoftMaskBrush(brush, scope);
     }
 
@@ -340,7 +340,8 @@ private:
     };
 
     static CSurroundings getSurroundings(const State& state) {
-        return state.extra ? *static_cast<const CSurroundings*>(state.extra) : CSurroundings();
+        const CSurroundings* const around = state.note.get<CSurroundings>();
+        return around ? *around : CSurroundings();
     }
 
     // Without transparency nothing is blended in the space of the page.

@@ -3,13 +3,9 @@
 #include "dom/nodes/dompath.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domtilingbrush.h"
-#include "dom/paint/domvisualbrush.h"
 #include "drunvexa/drunvexa.h"
-#include "drunvexa/output.h"
 #include "drunvexa/pcl5in/pcl5interpreter.h"
 #include "drunvexa/pcl5in/pcl5test.h"
-
-#include "controller/streams/tempstore.h"
 
 using namespace DIZ;
 
@@ -222,42 +218,11 @@ TEST_F(Pcl5Painting, finePatternsLookRightAtLowResolutions) {
     }
 }
 
-// Viewers round the edges of a cell to whole pixels. With few dots between them, a shade would get another tone.
 TEST_F(Pcl5Painting, patternsOfWrittenFilesHaveLargeCells) {
-    const auto cellWidth = [](IDOMFixedPage& page) {
-        CEDLVector<shared_ptr<IDOMNode>> paths;
-        page.findNodesOfType(eNodePath, paths, false);
-        const auto& path = static_cast<const IDOMPathNode&>(*paths[paths.size() - 1]);
-        Rect cell;
-        if (const auto visual = dynamicCast<IDOMVisualBrush>(path.getFill()))
-            cell = visual->getViewport();
-        else if (const auto tiles = dynamicCast<IDOMTilingPatternBrush>(path.getFill()))
-            cell = tiles->getBBox().toRect();
-        transformRectBounds(concat(static_cast<const IDOMTransformableBrush&>(*path.getFill()).getTransform(),
-                                   concat(path.getRenderTransform(), getNodeTransformToPage(path))),
-                            cell);
-        return cell.width * 300 / 96;
-    };
     const std::string shade = "\033*c45G", colours = "\033*r3U" + pattern(1, words({0x100, 0x800, 2, 2}), "\1\2\7\4");
-    for (const std::string& job : {shade + "\033*c200a200b2P", shade + "\033*v1O\033*c200a200b2P",
-                                   colours + "\033*c200a200b4P", colours + "\033*v1O\033*c200a200b4P"}) {
-        const shared_ptr<IDocumentAssembly> assembly = open(smallPage + job);
-        const shared_ptr<IDOMFixedPage> page = assembly->getDocument(0)->getPage(0)->getContent();
-        EXPECT_LE(cellWidth(*page), 8.1);
-        const CPicture expected = render(page, 300.0 / 96);
-        for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript}) {
-            SCOPED_TRACE(testing::PrintToString(job) + " as " + std::to_string(format));
-            const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
-            const shared_ptr<IOutput> output = IOutput::create(root, format);
-            if (format == eFormatPostScript)
-                output->setParameter("convertallobjectstotargetcolorspace", "false");
-            output->writeAssembly(assembly, file->createWriter());
-            const auto written = IInput::create(root, format)->open(file->createReader(false));
-            const shared_ptr<IDOMFixedPage> content = written->getDocument(0)->getPage(0)->getContent();
-            EXPECT_NEAR(cellWidth(*content), 128, 1);
-            EXPECT_EQ(render(content, 300.0 / 96).countDifferences(expected, 8), 0u);
-        }
-    }
+    for (const std::string& fill : {shade + "\033*c200a200b2P", shade + "\033*v1O\033*c200a200b2P",
+                                    colours + "\033*c200a200b4P", colours + "\033*v1O\033*c200a200b4P"})
+        expectWrittenCells(smallPage + fill, 128, 300);
 }
 
 TEST_F(Pcl5Painting, underlinesFollowTheCursor) {

@@ -256,6 +256,14 @@ TEST_F(PxlInput, imagesComeBackPixelForPixel) {
 }
 
 // Large blocks stay in the job until the page is drawn, behind the last of them and from a pipe, too.
+TEST_F(PxlInput, patternsOfWrittenFilesHaveLargeCells) {
+    std::string pixels;
+    for (int i = 0; i < 8; ++i)
+        pixels += rgb(i);
+    const std::string brush = op(ePOSetBrushSource, s16(PatternSelectID, 1));
+    expectWrittenCells(session(page(noPen + pattern(1, 0, pixels) + brush + fill(0, 0, 90, 90))), 128, 96);
+}
+
 TEST_F(PxlInput, imagesOfLargeBlocksAreDrawnInFull) {
     constexpr int width = 300, height = 80, smallerHeight = 8;
     const auto format = u8(ColorMapping, 0) + u8(ColorDepth, 2) + s16(SourceWidth, width) +

@@ -30,10 +30,8 @@ namespace {
 constexpr CLossKind lossActions{"Scripts and other actions that PDF/A forbids were left out", nullptr};
 
 constexpr CLossKind lossTags{"Some or all content has no tags, so the file claims PDF/A-2u and not PDF/UA", nullptr};
-constexpr CLossKind lossAccessibility{
-    "The title, a language, the description of a figure or the tag of an annotation is missing, so the file claims "
-    "PDF/A-2a and not PDF/UA",
-    nullptr};
+constexpr CLossKind lossAccessibility{"The file claims PDF/A-2a and not PDF/UA, since the document lacks something",
+                                      nullptr};
 
 constexpr float shortestSide = 3, longestSide = 14400; // points
 
@@ -120,7 +118,7 @@ void CPDFARules::addBlendingSpace(IPage& page) const {
     bool isTransparent = probe->checkForTransparency(content);
     for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
         for (const shared_ptr<IAnnotationAppearance>& appearance : annotation->getAppearances())
-            isTransparent = isTransparent || probe->checkForTransparency(appearance->getForm());
+            isTransparent = isTransparent || probe->checkForTransparency(appearance->getFormToRead());
     }
     if (isTransparent)
         content->setPageGroup(IDOMTransparencyGroup::create(m_root.get(), Matrix(), nullptr, 1, nullptr, eBlendNormal,
@@ -213,8 +211,13 @@ void CPDFARules::applyStorageRules(CPDFDocumentStorage& storage) {
     if (isLaterStandard(m_version))
         cleanStructureTypes(storage);
     // Some files have a form without fields.
-    if (const auto form = storage.get<IPDFDictionary>(*storage.getCatalog(), "AcroForm"))
+    if (const auto form = storage.get<IPDFDictionary>(*storage.getCatalog(), "AcroForm")) {
         form->remove("NeedAppearances");
+        // Fields need fonts only. Some applications list what their pages are drawn with, too.
+        if (const auto resources = storage.get<IPDFDictionary>(*form, "DR"))
+            for (const char* key : {"ExtGState", "ColorSpace", "Pattern", "Shading", "Properties"})
+                resources->remove(key);
+    }
     const auto isForbidden = [&](const IPDFDictionary& holder, const char* key) {
         const auto action = storage.get<IPDFDictionary>(holder, key);
         return action && !isPDFAActionAllowed(storage, action);
@@ -252,16 +255,19 @@ void CPDFARules::applyStorageRules(CPDFDocumentStorage& storage) {
 bool CPDFARules::settleClaims(CPDFDocumentStorage& storage, IXmp& xmp) {
     if (m_version != ePDFUA)
         return false;
-    const auto [claim, language] = m_tagJudge.judge(storage);
-    if (claim == eTagClaim::accessible) {
+    const CTagJudge::CVerdict verdict = m_tagJudge.judge(storage);
+    if (verdict.isTagged && verdict.missing.empty()) {
         // The metadata, such as the notices of fonts, has texts without a language of their own.
         if (!storage.get(*storage.getCatalog(), "Lang"))
-            storage.setCatalogEntry("Lang", language);
+            storage.setCatalogEntry("Lang", verdict.language);
         return false;
     }
-    reportLoss(claim == eTagClaim::levelA ? lossAccessibility : lossTags);
+    if (!verdict.isTagged)
+        reportLoss(lossTags);
+    for (const char* what : verdict.missing)
+        reportLoss(lossAccessibility, what);
     xmp.removePdfUaIdentification();
-    xmp.setPdfAIdentification(std::to_string(pdfAPart(m_version)), claim == eTagClaim::levelA ? "A" : "U");
+    xmp.setPdfAIdentification(std::to_string(pdfAPart(m_version)), verdict.isTagged ? "A" : "U");
     return true;
 }
 

@@ -157,7 +157,7 @@ void CStandardRules::createStandardsTransforms() {
 }
 
 void CStandardRules::extendChain(ITransformChain& chain) {
-    if (m_version != ePDFA1b && !m_options.blockNotdefGlyphs)
+    if (!m_options.blockNotdefGlyphs)
         chain.prepend(CNotdefProcessor::create(m_root, m_abort));
 }
 

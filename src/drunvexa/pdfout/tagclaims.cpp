@@ -30,8 +30,10 @@ public:
           m_roles(m_root ? storage.get<IPDFDictionary>(*m_root, "RoleMap") : nullptr) {}
 
     bool hasElements() const { return m_root && m_root->get("K"); }
-    // Returns the language of the first content, or null if some content has none or a figure isn't described.
-    shared_ptr<IPDFString> findLanguage() const;
+    void read();
+
+    shared_ptr<IPDFString> firstLanguage;
+    bool lacksLanguages = false, lacksDescriptions = false;
 
 private:
     struct CEntry {
@@ -61,8 +63,7 @@ bool CStructureReader::isFigure(const IPDFDictionary& element) const {
 }
 
 // An element without a language has that of the one above, and the topmost have the catalog's.
-shared_ptr<IPDFString> CStructureReader::findLanguage() const {
-    shared_ptr<IPDFString> first;
+void CStructureReader::read() {
     std::set<const IPDFObject*> visited;
     for (std::vector<CEntry> waiting{{m_root->get("K"), getText(*m_storage.getCatalog(), "Lang")}}; !waiting.empty();) {
         const CEntry next = std::move(waiting.back()); // The one that comes next in the document is the last.
@@ -75,17 +76,15 @@ shared_ptr<IPDFString> CStructureReader::findLanguage() const {
             continue;
         const shared_ptr<IPDFDictionary> element = asDictionary(object);
         if (!element || !element->get("S")) { // marked content or an object
-            if (!next.language)
-                return nullptr;
-            first = first ? first : next.language;
+            lacksLanguages = lacksLanguages || !next.language;
+            firstLanguage = firstLanguage ? firstLanguage : next.language;
         } else if (visited.insert(element.get()).second) {
             if (isFigure(*element) && !getText(*element, "Alt") && !getText(*element, "ActualText"))
-                return nullptr;
+                lacksDescriptions = true;
             const shared_ptr<IPDFString> own = getText(*element, "Lang");
             waiting.push_back({element->get("K"), own ? own : next.language});
         }
     }
-    return first;
 }
 
 } // namespace
@@ -117,15 +116,21 @@ void CTagJudge::addPage(IPage& page) {
 }
 
 CTagJudge::CVerdict CTagJudge::judge(const CPDFDocumentStorage& storage) const {
-    const CStructureReader structure(storage);
+    CStructureReader structure(storage);
     const auto marks = storage.get<IPDFDictionary>(*storage.getCatalog(), "MarkInfo");
     if (m_hasUntaggedMarks || !structure.hasElements() || !marks || !marks->get("Marked"))
         return {};
+    structure.read();
     const auto title = storage.get<IPDFString>(*storage.getInfo(), "Title");
-    const bool mayBeAccessible =
-        !m_hasUntaggedAnnotations && !marks->get("Suspects") && title && !title->getValue().empty();
-    const shared_ptr<IPDFString> language = mayBeAccessible ? structure.findLanguage() : nullptr;
-    return {language ? eTagClaim::accessible : eTagClaim::levelA, language};
+    CVerdict verdict{.isTagged = true, .missing = {}, .language = structure.firstLanguage};
+    for (const auto& [isMissing, what] : {std::pair{!title || title->getValue().empty(), "a title"},
+                                          {structure.lacksLanguages, "the language of some text"},
+                                          {structure.lacksDescriptions, "the description of a figure"},
+                                          {m_hasUntaggedAnnotations, "the tag of an annotation"},
+                                          {bool(marks->get("Suspects")), "certainty about its tags"}})
+        if (isMissing)
+            verdict.missing.push_back(what);
+    return verdict;
 }
 
 } // namespace DrunVexa

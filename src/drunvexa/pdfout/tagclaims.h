@@ -5,6 +5,7 @@
 #include "dom/domtypes.h"
 
 #include <set>
+#include <vector>
 
 namespace DIZ {
 class CPDFDocumentStorage;
@@ -14,17 +15,12 @@ namespace DrunVexa {
 
 class IPage;
 
-enum class eTagClaim {
-    none,
-    levelA,    // All content has its place in the structure or is an artifact, as level A of PDF/A asks.
-    accessible // The structure also tells languages and describes its figures, as PDF/UA asks.
-};
-
 class CTagJudge {
 public:
     struct CVerdict {
-        eTagClaim claim = eTagClaim::none;
-        shared_ptr<IPDFString> language; // that of the first content, if the claim is `accessible`
+        bool isTagged = false;            // All content is tagged or an artifact, as level A of PDF/A asks.
+        std::vector<const char*> missing; // what a tagged file lacks for PDF/UA
+        shared_ptr<IPDFString> language;  // that of the first content, or null
     };
 
     void addPage(IPage& page);                                     // The page must be as it will be written.

@@ -39,7 +39,7 @@ bool beginsWithHeader(const shared_ptr<IInputStream>& file) {
 } // namespace
 
 void CUpdatedFile::keepInheritedResources(const CPDFReference& page, IPDFDictionary& dictionary) const {
-    constexpr int deepestTree = 100;
+    constexpr int deepestTree = 1000; // A damaged node may lie above itself.
     shared_ptr<IPDFReference> node = IPDFReference::create(page);
     for (int depth = 0; node && !dictionary.get("Resources") && depth < deepestTree; ++depth) {
         const auto entries = dynamicCast<IPDFDictionary>(source->getPDFObject(node));

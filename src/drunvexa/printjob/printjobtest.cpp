@@ -1,10 +1,15 @@
 #include "drunvexa/printjob/printjobtest.h"
 
+#include "drunvexa/output.h"
 #include "drunvexa/pclfonts/builtinfonts.h"
 #include "drunvexa/printjob/pjlparser.h"
 
 #include "controller/values/byteorder.h"
+#include "controller/streams/tempstore.h"
 #include "controller/text/textencoding.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/paint/domtilingbrush.h"
+#include "dom/paint/domvisualbrush.h"
 #include "dom/resources/domfontopentype.h"
 #include "dom/jobs/domjobtk.h"
 
@@ -49,6 +54,39 @@ std::string PrintJobTest::errorMessageOf(const std::string& job) {
         return {message.begin(), message.end()};
     }
     return {};
+}
+
+void PrintJobTest::expectWrittenCells(const std::string& job, double dots, double dotsPerInch) {
+    const shared_ptr<IDocumentAssembly> assembly = open(job);
+    const CPicture expected = render(assembly->getDocument(0)->getPage(0)->getContent(), dotsPerInch / 96);
+    for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript}) {
+        SCOPED_TRACE(testing::PrintToString(job) + " as " + std::to_string(format));
+        const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
+        const shared_ptr<IOutput> output = IOutput::create(root, format);
+        if (format == eFormatPostScript)
+            output->setParameter("convertallobjectstotargetcolorspace", "false");
+        output->writeAssembly(assembly, file->createWriter());
+        const auto written = IInput::create(root, format)->open(file->createReader(false));
+        const shared_ptr<IDOMFixedPage> page = written->getDocument(0)->getPage(0)->getContent();
+        EXPECT_EQ(render(page, dotsPerInch / 96).countDifferences(expected, 8), 0u);
+
+        CEDLVector<shared_ptr<IDOMNode>> paths;
+        page->findNodesOfType(eNodePath, paths, false);
+        ASSERT_FALSE(paths.empty());
+        const auto& path = static_cast<const IDOMPathNode&>(*paths[paths.size() - 1]);
+        const auto pattern = dynamicCast<IDOMTransformableBrush>(path.getFill());
+        ASSERT_TRUE(pattern);
+        Rect cell;
+        if (const auto visual = dynamicCast<IDOMVisualBrush>(path.getFill()))
+            cell = visual->getViewport();
+        else if (const auto image = dynamicCast<IDOMImageBrush>(path.getFill()))
+            cell = image->getViewport();
+        else if (const auto tiles = dynamicCast<IDOMTilingPatternBrush>(path.getFill()))
+            cell = tiles->getBBox().toRect();
+        transformRectBounds(
+            concat(pattern->getTransform(), concat(path.getRenderTransform(), getNodeTransformToPage(path))), cell);
+        EXPECT_NEAR(cell.width * dotsPerInch / 96, dots, 1);
+    }
 }
 
 std::string PrintJobTest::describe(const CPicture& picture, uint32_t width, uint32_t height) {

@@ -27,6 +27,11 @@ protected:
     // Returns the message of the job's error, or an empty string if it has none.
     std::string errorMessageOf(const std::string& job);
 
+    // Writes the job in each format, and expects the last path of its first page to look the same there, and to have a
+    // pattern whose cells are this many dots wide. Viewers round the edges of a cell to whole pixels: a shade would get
+    // another tone if there were only a few dots between them.
+    void expectWrittenCells(const std::string& job, double dots, double dotsPerInch);
+
     // Describes the top left pixels, with '/' between the rows: '#' is black, '.' is white, "rgbcmy" are the other
     // primaries, and '?' is all else.
     static std::string describe(const CPicture& picture, uint32_t width, uint32_t height);

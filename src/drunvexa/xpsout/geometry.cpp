@@ -22,7 +22,7 @@ public:
 
     // One that draws goes on from the same one before it.
     void command(char letter) {
-        // A point that is closed at once is a dot under round caps. Most readers see it only as a line without length.
+        // A point that is closed at once is a dot under round caps. MuPDF 1.21 sees it only as a line without length.
         if (letter == 'Z' && m_command == 'M') {
             command('L');
             point(m_last);
@@ -106,9 +106,10 @@ void abbreviateElements(CPathText& text, const CDOMPointsList& elements, const M
     }
 }
 
-void abbreviateFigure(CPathText& text, const IDOMPathFigure& figure) {
+// Only a figure without arcs may have a transform.
+void abbreviateFigure(CPathText& text, const IDOMPathFigure& figure, const Matrix& transform) {
     text.command('M');
-    text.point(figure.getStartPoint());
+    text.point(transform.map(figure.getStartPoint()));
     for (const shared_ptr<IDOMPathSegment>& segment : figure.getSegments()) {
         if (segment->getSegmentType() == eSegmentArc) {
             const auto& arc = static_cast<const IDOMArcSegment&>(*segment);
@@ -119,7 +120,7 @@ void abbreviateFigure(CPathText& text, const IDOMPathFigure& figure) {
         const CPolySegment poly = describe(*segment);
         for (const Point& point : poly.points) {
             text.command(poly.command);
-            text.point(point);
+            text.point(transform.map(point));
         }
     }
     if (figure.isClosed())
@@ -160,10 +161,12 @@ bool canAbbreviateGeometry(const IDOMPathGeometry& geometry) {
     }
     if (geometry.isCompact())
         return true;
-    return geometry.getTransform() == Matrix() && std::ranges::all_of(geometry.getFigures(), [](const auto& figure) {
-               return figure->isFilled() &&
-                      std::ranges::all_of(figure->getSegments(), [](const auto& one) { return one->isStroked(); });
-           });
+    const bool isMoved = !(geometry.getTransform() == Matrix());
+    return std::ranges::all_of(geometry.getFigures(), [isMoved](const auto& figure) {
+        return figure->isFilled() && std::ranges::all_of(figure->getSegments(), [isMoved](const auto& segment) {
+                   return segment->isStroked() && (!isMoved || segment->getSegmentType() != eSegmentArc);
+               });
+    });
 }
 
 bool hasSegments(const IDOMPathGeometry& geometry, bool pointsCount) {
@@ -191,9 +194,9 @@ void writeGeometryAttribute(CXMLWriter& xml, std::string_view name, const IDOMPa
         abbreviateElements(text, getSimpleElements(geometry, false), transform, false);
     } else {
         for (const shared_ptr<IDOMPathFigure>& figure : geometry.getFigures())
-            abbreviateFigure(text, *figure);
+            abbreviateFigure(text, *figure, transform);
     }
-    // An empty clip hides everything, but readers take an empty text for no clip at all.
+    // An empty clip hides everything. The format wants a figure, though MuPDF 1.21 and libgxps 0.3 do without.
     if (!text.hasCommands())
         text.word("M 0,0 L 0,0 Z");
 }

@@ -42,7 +42,8 @@ namespace {
 
 constexpr uint32_t defaultRenderResolution = 150;
 
-// It converts the spaces that XPS hasn't, and profiles of one or two components, which readers get wrong.
+// It converts the spaces that XPS hasn't, and profiles of one or two components: libgxps 0.3 leaves out what has
+// such a colour.
 shared_ptr<IColorConverterTransform> createColorConverter(const shared_ptr<IDrunVexa>& root,
                                                           const shared_ptr<IAbort>& abort) {
     const shared_ptr<IColorConverterTransform> converter = IColorConverterTransform::create(root, abort);
@@ -64,8 +65,9 @@ bool makesCoarseImages(const IImageDownsamplerTransform& downsampler) {
     });
 }
 
-// Some programs write each equation as a mask of a hundred million pixels. XPS readers decode such a mask anew wherever
-// it stands, so that a page could take them minutes. Smaller images cost them little and keep all their data.
+// Some programs write each equation as a mask of a hundred million pixels. MuPDF 1.21 and libgxps 0.3 decode such a
+// mask anew wherever it stands, so that a page could take them minutes. Smaller images cost them little and keep all
+// their data.
 shared_ptr<IImageDownsamplerTransform> createFinenessLimit(const shared_ptr<IDrunVexa>& root) {
     using Downsampler = IImageDownsamplerTransform;
     constexpr float finest = 4800, fine = 1200; // pixels per inch
@@ -139,16 +141,17 @@ public:
     }
 
 private:
-    // Without transparency nothing is blended, in whatever space. The state's extra is set while that is known, so that
-    // groups within groups aren't searched again and again.
+    // Without transparency nothing is blended, in whatever space. The note tells that this is known, so that groups
+    // within groups aren't searched again and again.
+    struct COpaque {};
     bool blendsApart(const IDOMTransparencyGroup& group, IDOMNode& content, State& inside) {
         const shared_ptr<IDOMColorSpace> space = group.getColorSpace();
         const auto isInk = [](const shared_ptr<IDOMColorSpace>& colors) { return colors->getNumComponents() == 4; };
-        if (inside.extra || !space || isInk(space) == isInk(m_converter->getTargetColorSpace()))
+        if (inside.note.is<COpaque>() || !space || isInk(space) == isInk(m_converter->getTargetColorSpace()))
             return false;
         if (checkNodeForTransparency(m_factory, content))
             return true;
-        inside.extra = this;
+        inside.note = CTransformNote::of<COpaque>();
         return false;
     }
 
@@ -182,7 +185,8 @@ private:
         return mark->getNodeType() == eNodeGlyphs && isPropertySet(*mark, "TextKnockout", true);
     }
 
-    // An image loses nothing in a picture, and some viewers apply a canvas's opacity twice to an image with a mask.
+    // An image loses nothing in a picture, and MuPDF 1.21 applies a canvas's opacity twice to an image with an
+    // opacity mask.
     static bool showsImage(const IDOMPathNode& path) {
         const shared_ptr<IDOMBrush> fill = path.getFill();
         return path.getOpacityMask() ||

@@ -144,7 +144,7 @@ void CXPSDOMNodeSerializer::serializeLinearGradient(const IDOMLinearGradientBrus
     Point start = brush.getStartPoint(), end = brush.getEndPoint();
     const double dx = end.x - start.x, dy = end.y - start.y, squaredLength = dx * dx + dy * dy;
     if (Matrix inverse; squaredLength > 0 && invertMatrix(brush.getTransform(), inverse)) {
-        // Two other points say the same without a transformation, which some readers get wrong.
+        // Two other points say the same without a transformation, which libgxps 0.3 gets wrong.
         const double slopeX = (inverse.a * dx + inverse.b * dy) / squaredLength;
         const double slopeY = (inverse.c * dx + inverse.d * dy) / squaredLength;
         const double squaredSlope = slopeX * slopeX + slopeY * slopeY;
@@ -198,6 +198,7 @@ void CXPSDOMNodeSerializer::serializeVisualBrush(const IDOMVisualBrush& brush, C
     m_xml.startElement("VisualBrush.Visual");
     m_xml.startElement("Canvas");
     const shared_ptr<IDOMNode> visual = brush.getVisual();
+    state.isRepeated |= !m_writtenContents.insert(visual.get()).second;
     if (const std::optional<CLevel> content = startNode(*visual, state))
         serializeNodes(*content);
     m_xml.endElement();

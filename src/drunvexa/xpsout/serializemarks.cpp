@@ -54,7 +54,8 @@ CEDLString getUnicodeStringText(const CEDLWString& text) {
 
 void CXPSDOMNodeSerializer::writePen(const IDOMPathNode& path, const CState& state) {
     const bool isHairline = path.getStrokeThickness() == 0 && path.getThinStroke();
-    const double thickness = isHairline ? getSolidHairlineThickness(state.matrix) : path.getStrokeThickness();
+    const double thickness =
+        isHairline ? getSolidHairlineThickness(state.matrix) * state.hairline : path.getStrokeThickness();
     if (path.isDashed()) {
         // Dashes count in thicknesses, but those of a hairline have none to count in.
         const double scale = isHairline ? 1 / thickness : 1;

@@ -9,7 +9,6 @@
 #include "common/xpspackage/pageboxes.h"
 #include "common/xpspackage/xpsnames.h"
 #include "controller/edlerror.h"
-#include "controller/losses.h"
 #include "controller/text/textencoding.h"
 #include "dom/paint/dombrush.h"
 #include "dom/nodes/domcanvas.h"
@@ -29,10 +28,6 @@ using namespace DIZ;
 namespace DrunVexa {
 
 namespace {
-
-// The engine uses the same words, so that a document tells of it once.
-constexpr CLossKind lossNesting{"Forms, masks or patterns within others draw too many marks; some were left out",
-                                nullptr};
 
 // The attributes of foreign namespaces that a node was read with.
 template<class F> void forEachExtensionAttribute(const IDOMNode& node, F&& visit) {
@@ -119,12 +114,12 @@ float CXPSDOMNodeSerializer::getGroupOpacity(const IDOMTransparencyGroup& group)
     return isHighlight ? group.getOpacity() * 0.2F : group.getOpacity();
 }
 
-// XPS has no forms, and a few kilobytes of them can stand for billions of nodes.
-bool CXPSDOMNodeSerializer::countRepeatedNode() {
-    constexpr uint64_t most = 5'000'000;
-    if (m_repeatedNodes == most)
-        reportLoss(lossNesting);
-    return ++m_repeatedNodes <= most;
+// XPS has no forms, and a few kilobytes of them can stand for billions of elements. What the page shows for the first
+// time is bounded by the document itself.
+void CXPSDOMNodeSerializer::countRepeatedNode() {
+    constexpr uint64_t perElement = 5 * platform::work_budget::per_mark;
+    if (!m_budget.spend(perElement))
+        throwError(errTooMuchWork, "forms or patterns show each other too often");
 }
 
 CXPSDOMNodeSerializer::CLevel CXPSDOMNodeSerializer::startFormInstance(const IDOMFormInstance& instance, CState state) {
@@ -136,9 +131,26 @@ CXPSDOMNodeSerializer::CLevel CXPSDOMNodeSerializer::startFormInstance(const IDO
     const Rect box = form ? form->getBounds(false, true) : emptyRect;
     if (box.isEmpty())
         return {nullptr, state, 1, form.get()};
-    state.isRepeated |= !m_writtenForms.insert(form.get()).second;
+    state.isRepeated |= !m_writtenContents.insert(form.get()).second;
     startCanvas({nullptr, form->getMatrix(), IDOMPathGeometry::createFromRect(m_context.factory, box)}, state);
     return {form->firstChild(), state, 2, form.get()};
+}
+
+// Around letters that are filled, too, a hairline is there to sharpen their edges. One that is a whole unit thick would
+// cover small letters, or make them bold.
+static double getOutlineThickness(const IDOMCharPathGroup& group, const Matrix& groupToPage) {
+    constexpr double shareOfEm = 0.01;
+    const IDOMNode *const outlined = group.firstChild(), *const below = group.previousSibling();
+    if (!outlined || outlined->getNodeType() != eNodeGlyphs || !below || below->getNodeType() != eNodeGlyphs)
+        return 1;
+    const auto &letters = static_cast<const IDOMGlyphs&>(*outlined), &filled = static_cast<const IDOMGlyphs&>(*below);
+    const Rect area = filled.getBounds(true, false), own = group.getBounds(true, false);
+    const Point middle{own.x + own.width / 2, own.y + own.height / 2};
+    if (filled.isInvisible() || middle.x < area.x || middle.x > area.x + area.width || middle.y < area.y ||
+        middle.y > area.y + area.height)
+        return 1;
+    const double scale = std::sqrt(std::abs(concat(letters.getRenderTransform(), groupToPage).determinant()));
+    return std::min(1.0, letters.getFontRenderingEmSize() * scale * shareOfEm);
 }
 
 CXPSDOMNodeSerializer::CLevel CXPSDOMNodeSerializer::startCharPathGroup(const IDOMCharPathGroup& group, CState state) {
@@ -154,6 +166,7 @@ CXPSDOMNodeSerializer::CLevel CXPSDOMNodeSerializer::startCharPathGroup(const ID
     if (group.getKind() != IDOMCharPathGroup::eStroked)
         throwError(errGeneral, "Unexpected charpath type");
 
+    state.hairline = getOutlineThickness(group, state.matrix);
     if (const shared_ptr<IDOMPathNode> path = getStrokedOutlines(factory, group))
         serializePath(*path, state);
     return {nullptr, state, 1};
@@ -161,8 +174,8 @@ CXPSDOMNodeSerializer::CLevel CXPSDOMNodeSerializer::startCharPathGroup(const ID
 
 // Writes a mark whole. Of a container it writes the start, and gives what is to follow.
 std::optional<CXPSDOMNodeSerializer::CLevel> CXPSDOMNodeSerializer::startNode(const IDOMNode& node, CState state) {
-    if (state.isRepeated && !countRepeatedNode())
-        return std::nullopt;
+    if (state.isRepeated)
+        countRepeatedNode();
     switch (node.getNodeType()) {
     case eNodePath:
         serializePath(static_cast<const IDOMPathNode&>(node), state);

@@ -5,6 +5,7 @@
 #include "dom/paint/dombrush.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/domtypes.h"
+#include "platform/workbudget.h"
 #include "transforms/fonts/hiddentext.h"
 
 #include <map>
@@ -55,7 +56,8 @@ private:
     struct CState {
         DIZ::Matrix matrix; // It leads to the page's space.
         bool aliased = false;
-        bool isRepeated = false; // The page shows the form's content once more.
+        bool isRepeated = false; // The page shows the content of a form or brush once more.
+        double hairline = 1;     // the thickness of hairlines in units of the page
     };
     // All that a Canvas element says. Every kind of container becomes one or two of them.
     struct CCanvas {
@@ -78,8 +80,7 @@ private:
     void serializeNodes(CLevel level);
     std::optional<CLevel> startNode(const DIZ::IDOMNode& node, CState state);
     void startCanvas(const CCanvas& canvas, CState& state);
-    // Returns false if a node must be left out, because the page repeats too many.
-    bool countRepeatedNode();
+    void countRepeatedNode();
     CLevel startFormInstance(const DIZ::IDOMFormInstance& instance, CState state);
     CLevel startCharPathGroup(const DIZ::IDOMCharPathGroup& group, CState state);
     float getGroupOpacity(const DIZ::IDOMTransparencyGroup& group) const;
@@ -115,8 +116,9 @@ private:
     CHiddenText m_hiddenText{m_context.factory};
     CPlacedTexts m_placedTexts;
     std::map<CEDLString, CEDLString> m_extensionPrefixes; // The key is the namespace.
-    std::set<const DIZ::IDOMForm*> m_openForms, m_writtenForms;
-    uint64_t m_repeatedNodes = 0;
+    std::set<const DIZ::IDOMForm*> m_openForms;
+    std::set<const DIZ::IDOMNode*> m_writtenContents; // These are the page's forms and the visuals of its brushes.
+    platform::work_budget m_budget;
     uint32_t m_visualDepth = 0;
     DIZ::Rect m_pageArea; // It is empty for the appearances of annotations.
 };

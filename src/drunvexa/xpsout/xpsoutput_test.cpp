@@ -224,7 +224,47 @@ TEST_F(XPSOutput, hairlinesAreEquallyThickWhateverTheirMatrix) {
         EXPECT_LT(countDifferences(convert(hairlines), convert(thickLines), 12), 1u) << hairlines;
 }
 
-// Other readers leave out a point that has no line.
+TEST_F(XPSOutput, aHairlineAroundFilledLettersDoesNotHideThem) {
+    const auto getThickness = [this](const CEDLString& text) {
+        const CEDLString page = getPart(
+            write(openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font/Subtype/Type1"
+                               "/BaseFont/Helvetica>>>>>>>>"},
+                           {4, stream("0 w BT 9 36 Td " + text + " ET")}})),
+            "/Documents/1/Pages/1.fpage");
+        constexpr std::string_view name = "StrokeThickness=\"";
+        const size_t at = page.find(name);
+        return at == page.npos ? 0 : std::atof(page.c_str() + at + name.size());
+    };
+    EXPECT_NEAR(getThickness("2 Tr /F 10 Tf (a) Tj"), 0.1, 0.001);
+    EXPECT_NEAR(getThickness("2 Tr /F 100 Tf (a) Tj"), 0.75, 0.001);
+    EXPECT_NEAR(getThickness("1 Tr /F 10 Tf (a) Tj"), 0.75, 0.001);
+}
+
+TEST_F(XPSOutput, visualBrushesStayAsLargeAsTheyAreUnlessTheyTile) {
+    for (const bool tiles : {false, true}) {
+        const CEDLString size = "0,0,1200,1200' TileMode='" + CEDLString(tiles ? "Tile" : "None") + "'";
+        const TestPackage source = TestPackage::ofPage(
+            "<Path Data='M 0,0 L 40,0 40,40 0,40 Z'><Path.Fill><VisualBrush ViewboxUnits='Absolute' "
+            "ViewportUnits='Absolute' Viewbox='0,0,1200,1200' Viewport='" +
+            size +
+            "><VisualBrush.Visual><Path Fill='#123456' Data='M 9,9 L 30,9 30,30 Z'/></VisualBrush.Visual>"
+            "</VisualBrush></Path.Fill></Path>");
+        const CEDLString page = getPart(write(open(source), {{"renamefonts", "true"}}), "/Documents/1/Pages/1.fpage");
+        EXPECT_EQ(page.find("ImageBrush") != page.npos, tiles) << page;
+    }
+}
+
+// libgxps 0.3 strokes nothing where a PathGeometry element has a scaling transform.
+TEST_F(XPSOutput, theCurvesOfAScaledGeometryAreWrittenInPlace) {
+    const CEDLString page =
+        getPart(write(openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[<</Subtype/Circle/Rect[9 9 60 60]"
+                                   "/C[1 0 0]/F 4>>]>>"}})),
+                "/Documents/1/Pages/1.fpage");
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, " C ", page);
+    EXPECT_EQ(page.find("PathGeometry"), page.npos) << page;
+}
+
+// MuPDF 1.21 leaves out a point that has no line.
 TEST_F(XPSOutput, aRoundDotIsWrittenAsALine) {
     const CEDLString page = getPart(write(openPDF({{4, stream("1 J 9 w 36 36 m h S")}})), "/Documents/1/Pages/1.fpage");
     EXPECT_PRED_FORMAT2(testing::IsSubstring, " L ", page.substr(page.find("<Path")));
@@ -319,8 +359,8 @@ TEST_F(XPSOutput, photographsInSRGBAreNotCompressedAgain) {
     }
 }
 
-// Where forms place forms, a small document would become an endless one.
-TEST_F(XPSOutput, repeatedFormsAreLimited) {
+// Plans and imposed sheets repeat millions of marks.
+TEST_F(XPSOutput, repeatedFormsAreWhole) {
     const Assembly source = openPDF({});
     IEDLClassFactory* const factory = root.get();
     const Rect box{0, 0, 9, 9};
@@ -335,8 +375,8 @@ TEST_F(XPSOutput, repeatedFormsAreLimited) {
     CLossReport losses;
     const CLossScope scope(&losses);
     const Assembly written = read(write(source));
-    EXPECT_LT(countPrintedPaths(written), 600);
-    EXPECT_EQ(losses.describe().size(), 1u);
+    EXPECT_GE(countPrintedPaths(written), 600);
+    EXPECT_TRUE(losses.isEmpty());
 }
 
 // Readers would refuse the whole page for a curve that lacks a point.
@@ -444,7 +484,7 @@ TEST_F(XPSOutput, thePixelsOfCoarseImagesBecomeBlocks) {
         eTileMode tileMode = eTileNone;
     } cases[] = {
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {}, 64 * 5},
-        {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {}, 64, eTileTile},
+        {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {}, 64 * 5, eTileTile},
         {"72", "/ImageMask true", {}, 64 * 5},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1/SMask 13 0 R", {}, 64 * 5},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1/Interpolate true", {}, 64},
@@ -1363,6 +1403,22 @@ TEST_F(XPSOutput, linksLeadToTheSamePlaceOfACroppedAndTurnedPage) {
             EXPECT_EQ(text, expected) << view;
         }
     }
+}
+
+TEST_F(XPSOutput, entriesOfAnnotationsAreSpelledInOneWay) {
+    const Assembly source = openPDF({
+        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[10 0 R]>>"},
+        {10,
+         "<</Subtype/Square/Rect[9 9 36 18]/Real .5/Small .000352778/None[]/Numbers[1 2.5]/Mixed[1/a]/Other 11 0 R>>"},
+        {11, "<</Type/Annot/Rect[0 0 9 9]>>"},
+    });
+    const CEDLString part = getPart(write(source, {{"generateannotations", "true"}}),
+                                    CEDLString(xpsAnnotationsFolder) + "annotations_1.xml");
+    for (const char* text :
+         {R"(name="Real" type="real" value="0.500000")", R"(name="Small" type="real" value="0.000352778)",
+          R"(name="None" type="numarray" value="")", R"(name="Numbers" type="numarray" value="1,2.500000")",
+          R"(name="Mixed" type="array")", R"(Annotation Type="Unknown")"})
+        EXPECT_PRED_FORMAT2(testing::IsSubstring, text, part);
 }
 
 TEST_F(XPSOutput, aPageThatComesTwiceHasItsAnnotationsBothTimes) {

@@ -1,6 +1,8 @@
 #include "rip/colour/blend.h"
 
+#include "rip/colour/colour.h"
 #include "rip/colour/colourinternal.h"
+#include "rip/colour/sampleconverter.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/image.h"
 #include "rip/graphics/pagerecord.h"
@@ -383,6 +385,41 @@ rip_status blend_render(rip_context* ctx, const blend_params& params, dev_node* 
 
 rip_status blend_render_shaped(rip_context* ctx, const blend_params& params, float resolution_factor, dev_node* node) {
     return draw(ctx, params, resolution_factor, true, node);
+}
+
+// ----- the way to a device that draws blends
+
+namespace {
+
+rip_status blend(rip_context* ctx, const blend_params& params, dev_node* node, bool shaped) {
+    const auto slot = shaped ? &dev_class::blend_shaped : &dev_class::blend;
+    if (dev_node* taker = dev_find_taker(node, slot)) {
+        image_record operation{};
+        operation.kind = image_kind::image;
+        operation.colour = params.colour;
+        operation.bits = params.bits;
+        if (rip_status status = dev_colour_converters(ctx, &operation, taker); failed(status))
+            return status;
+        taker = dev_find_taker(taker, slot); // perhaps a converter now
+        if (taker)
+            return (taker->dev.*slot)(ctx, params, taker);
+    }
+    return shaped ? blend_render_shaped(ctx, params, 1.0F, node) : blend_render(ctx, params, node);
+}
+
+} // namespace
+
+rip_status dev_fwd_slot20(rip_context* ctx, const blend_params& params, dev_node* node) {
+    return blend(ctx, params, node, false);
+}
+rip_status dev_fwd_slot21(rip_context* ctx, const blend_params& params, dev_node* node) {
+    return blend(ctx, params, node, true);
+}
+rip_status dev_blend_current(rip_context* ctx, const blend_params& params) {
+    return dev_fwd_slot20(ctx, params, ctx->gs->device_chain);
+}
+rip_status dev_blend_shaped_current(rip_context* ctx, const blend_params& params) {
+    return dev_fwd_slot21(ctx, params, ctx->gs->device_chain);
 }
 
 } // namespace rip

@@ -2,7 +2,7 @@
 
 #include "rip/colour/ciespace.h"
 #include "rip/colour/cms.h"
-#include "rip/colour/colourinternal.h"
+#include "rip/colour/colour.h"
 #include "rip/colour/procedures.h"
 #include "rip/colour/profilespace.h"
 #include "rip/colour/screens.h"

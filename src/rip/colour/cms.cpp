@@ -1,6 +1,6 @@
 #include "rip/colour/cms.h"
 
-#include "rip/colour/colourinternal.h"
+#include "rip/colour/colour.h"
 #include "rip/kernel/file.h"
 
 #include <algorithm>

@@ -1,7 +1,6 @@
 // Colour management as the devices see it: the page's ICC profiles, and requests to convert samples between them.
 #pragma once
 
-#include "rip/colour/colour.h"
 #include "rip/colour/profiles.h"
 #include "rip/kernel/value.h"
 

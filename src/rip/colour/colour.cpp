@@ -135,14 +135,6 @@ rip_status cspace_validate(rip_context* ctx, ps_value space, int code) {
     return length() == 2 ? cie_check_space(ctx, space, code & 0xFF) : rip_status::typecheck;
 }
 
-int colour_base_ncomps(const colour_record& c) {
-    if (c.flags & cspace_separation)
-        return 1;
-    return c.flags & cspace_devicen ? c.dn_count : static_cast<int>(c.flags & cspace_ncomps);
-}
-
-int colour_ncomps(const colour_record& c) { return c.flags & cspace_indexed ? 1 : colour_base_ncomps(c); }
-
 ps_array* colour_special_space(const colour_record& colour, uint32_t bit) {
     ps_value space = colour.space;
     if (colour.flags & cspace_pattern)
@@ -154,88 +146,7 @@ ps_array* colour_special_space(const colour_record& colour, uint32_t bit) {
     return is_sound ? space.as<ps_array>() : nullptr;
 }
 
-// ----- copies
-
-namespace {
-
-void drop_devicen(rip_context* ctx, colour_record& c) {
-    if (!(c.flags & cspace_devicen) || c.dn_borrowed)
-        return;
-    mem_free(ctx, c.dn_names);
-    c.dn_count = 0;
-    c.dn_names = nullptr;
-    c.dn_tints = nullptr;
-    c.dn_levels = c.dn_levels_out = nullptr;
-}
-
-// A block of its own, whose content is still to be written.
-bool new_devicen(rip_context* ctx, colour_record& c, size_t n) {
-    auto* block = static_cast<uint8_t*>(mem_calloc(ctx, std::max<size_t>(n, 1) * 16));
-    c.dn_borrowed = 0;
-    c.dn_count = block ? static_cast<uint16_t>(n) : uint16_t{0};
-    c.dn_names = reinterpret_cast<ps_value*>(block);
-    c.dn_tints = reinterpret_cast<float*>(block + n * 8);
-    c.dn_levels = reinterpret_cast<uint16_t*>(block + n * 12);
-    c.dn_levels_out = c.dn_levels + n;
-    return block != nullptr;
-}
-
-} // namespace
-
-rip_status colour_copy_into(rip_context* ctx, colour_record& target, bool release_target, const colour_record& source) {
-    if (&target == &source)
-        return rip_status::ok;
-    if (release_target)
-        colour_release(ctx, target);
-    target = source;
-    if (!(source.flags & cspace_devicen))
-        return rip_status::ok;
-    const size_t n = source.dn_count;
-    if (!new_devicen(ctx, target, n))
-        return rip_status::VMerror;
-    if (n == 0)
-        return rip_status::ok;
-    std::copy_n(source.dn_names, n, target.dn_names);
-    if (source.dn_tints)
-        std::copy_n(source.dn_tints, n, target.dn_tints);
-    if (source.dn_levels)
-        std::copy_n(source.dn_levels, n, target.dn_levels);
-    if (source.dn_levels_out)
-        std::copy_n(source.dn_levels_out, n, target.dn_levels_out);
-    return rip_status::ok;
-}
-
-rip_status colour_copy(rip_context* ctx, colour_record& target, bool release_target, const colour_record& source) {
-    if (&target == &source)
-        return rip_status::ok;
-    ps_ref(source.space); // the target may hold the only other one
-    pattern_ref(source.pattern);
-    const rip_status status = colour_copy_into(ctx, target, release_target, source);
-    if (failed(status)) {
-        ps_unref(ctx, source.space);
-        pattern_unref(ctx, source.pattern);
-        target.space = rip_status::ok;
-        target.pattern = nullptr;
-    }
-    return status;
-}
-
-void colour_release(rip_context* ctx, colour_record& c) {
-    ps_unref(ctx, c.space);
-    c.space = rip_status::ok;
-    drop_devicen(ctx, c);
-    pattern_unref(ctx, c.pattern);
-    c.pattern = nullptr;
-}
-
 // ----- colorants
-
-process_colorant colorant_process_index(ps_value name) {
-    for (int i = 0; i < process_colorant_count; ++i)
-        if (process_colorant_names[i] == name)
-            return static_cast<process_colorant>(i);
-    return name == "All"_n ? colorant_all : colorant_other;
-}
 
 namespace {
 
@@ -322,7 +233,7 @@ rip_status colour_devicen_setup(rip_context* ctx, colour_record& c) {
     const size_t n = names.as<ps_array>()->length;
     if (n > UINT16_MAX)
         return rip_status::limitcheck;
-    if (!new_devicen(ctx, c, n))
+    if (!colour_new_devicen(ctx, c, n))
         return rip_status::VMerror;
     c.dn_not_rendered = 0;
 
@@ -353,6 +264,62 @@ rip_status colour_set_initial_gray(rip_context* ctx, colour_record& colour, bool
     const rip_status status = colour_set_initial(ctx, colour, cspace_gray, overprint);
     gs->paint_flags = (gs->paint_flags & ~paint_overprint_mode) | (before & paint_overprint_mode);
     return status;
+}
+
+// ----- the current colour space
+
+namespace {
+
+void release_pattern_of(rip_context* ctx, colour_record& colour) {
+    pattern_unref(ctx, colour.pattern);
+    colour.pattern = nullptr;
+}
+
+bool same_space(ps_value a, ps_value b) { return a == b || (a.is_name() && b.is_name()); }
+
+} // namespace
+
+rip_status gs_set_colour_space(rip_context* ctx, ps_value space, uint32_t code) {
+    gstate* gs = ctx->gs;
+    colour_record& colour = gs->colour;
+    ps_holder held(ctx, ps_ref(space));
+    if (!same_space(space, colour.space))
+        if (rip_status status = gs_params_invalidate(ctx, gs, 0x400FFF); status != rip_status::ok)
+            return status;
+
+    if (colour.is_pattern()) {
+        const dev_node* head = gs->device_chain;
+        dev_node* taker = gs->device_chain;
+        while (taker && !taker->dev.pattern)
+            taker = taker->next;
+        if (taker && !(head->dev.state & (dev_disabled | dev_skips_objects)))
+            static_cast<void>(taker->dev.pattern(ctx, reason_setup, nullptr, taker));
+        else
+            static_cast<void>(dev_push_pattern(ctx, nullptr, true, gs->device_chain));
+        release_pattern_of(ctx, colour);
+    }
+    if (colour.flags & cspace_devicen && !colour.dn_borrowed && colour.dn_names) {
+        mem_free(ctx, colour.dn_names);
+        colour.dn_names = nullptr;
+        colour.dn_tints = nullptr;
+        colour.dn_levels = colour.dn_levels_out = nullptr;
+        colour.dn_count = 0;
+    }
+    if (code & cspace_pattern)
+        if (rip_status status = dev_fwd_slot19_current(ctx, reason_setup, nullptr); failed(status))
+            return status;
+
+    if (!(space == colour.space))
+        colour.icc_index = -1;
+    constexpr uint32_t cached = cspace_cie | cspace_separation | cspace_indexed | cspace_devicen;
+    if ((colour.flags | code) & cached)
+        gs->params->valid &= 0xFFBFF000;
+    const ps_value old = colour.space;
+    colour.space = held.release();
+    colour.colorant = ps_null;
+    colour.flags = code;
+    ps_unref(ctx, old);
+    return rip_status::ok;
 }
 
 } // namespace rip

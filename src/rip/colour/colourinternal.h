@@ -1,4 +1,4 @@
-// What the files of this folder share with each other, the shadings, the compositor and raster/levels.cpp.
+// What the files of this folder share with each other and with the shadings.
 #pragma once
 
 #include "rip/colour/colour.h"
@@ -8,23 +8,6 @@
 
 namespace rip {
 
-// The names stand in the order of process_colorant.
-inline constexpr ps_value process_colorant_names[process_colorant_count] = {
-    "Red"_n, "Green"_n, "Blue"_n, "Gray"_n, "Cyan"_n, "Magenta"_n, "Yellow"_n, "Black"_n};
-
-// The first colorant of the gray, RGB or CMYK model, which is given by its number of components.
-constexpr int first_colorant_of(int32_t family) {
-    if (family == cspace_gray)
-        return colorant_gray;
-    return family == cspace_rgb ? colorant_red : colorant_cyan;
-}
-
-// Returns the byte nearest to a level, as image samples have it.
-constexpr uint8_t byte_of_level(uint16_t level) {
-    constexpr uint32_t full = level_full_light;
-    return static_cast<uint8_t>((std::min<uint32_t>(level, full) * 255 + full / 2) / full);
-}
-
 // Takes the operands of setcolor from the top of the stack. They stay there after an error.
 rip_status colour_set_components(rip_context* ctx, colour_record& colour, bool overprint, bool overprint_mode);
 rip_status colour_set_indexed(rip_context* ctx, colour_record& colour, int64_t index, bool overprint,
@@ -32,8 +15,6 @@ rip_status colour_set_indexed(rip_context* ctx, colour_record& colour, int64_t i
 rip_status colour_set_separation(rip_context* ctx, colour_record& colour, float tint, bool overprint,
                                  bool overprint_mode);
 
-// The number of components that the colour has after an Indexed space's lookup.
-int colour_base_ncomps(const colour_record& colour);
 // Finds the array of the Indexed, Separation or DeviceN space that `bit` names, beneath the spaces that wrap it. A job
 // can write to these arrays after it has set them, so this returns null when the lookup or tint transform is no longer
 // sound. Callers return typecheck then.

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "rip/colour/cms.h"
+#include "rip/graphics/colour.h"
 #include "rip/graphics/device.h"
 #include "rip/graphics/transparency.h"
 

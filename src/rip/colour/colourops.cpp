@@ -1,15 +1,16 @@
 // setcolorspace, setcolor and their kin.
 #include "rip/colour/cie.h"
+#include "rip/colour/colour.h"
 #include "rip/colour/colourinternal.h"
 #include "rip/colour/operators.h"
 #include "rip/fonts/font.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/image.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/pagerecord.h"
 #include "rip/graphics/pattern.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
+#include "rip/tables.h"
 
 #include <algorithm>
 #include <cmath>
@@ -143,8 +144,9 @@ rip_status op_setcolor(rip_context* ctx, ps_object* self) {
         ps_pop(ctx, std::min(*operands, ps_operand_count(ctx)));
         return rip_status::ok;
     }
-    if (ctx->gs->colour.is_pattern() && pattern_has_expired(ctx, *ctx->op))
-        return pattern_renew(ctx, self);
+    if (ctx->gs->colour.is_pattern())
+        if (const rip_status status = upcalls.renew_pattern(ctx, self); status != rip_status::ok)
+            return status;
     if (!ps_is_array(*ctx->op))
         return set_colour(ctx);
     // An illustration program hands over arrays to a procedure of its own.

@@ -1,10 +1,9 @@
 // Gets the device chain ready for an image's colours: transfer functions, black generation and undercolour removal are
 // procedures, so they are sampled into the tables that images are converted with.
-#include "rip/colour/halftone.h"
+#include "rip/colour/colour.h"
 #include "rip/functions/function.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/image.h"
-#include "rip/graphics/pagerecord.h"
+#include "rip/graphics/halftone.h"
 #include "rip/kernel/frame.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"

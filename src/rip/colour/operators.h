@@ -5,6 +5,6 @@
 
 namespace rip {
 
-extern const operator_row colour_operators[], halftone_operators[];
+extern const operator_row colour_operators[], halftone_operators[], overprint_operators[], transfer_operators[];
 
 } // namespace rip

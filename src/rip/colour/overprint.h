@@ -1,9 +1,21 @@
-// Which plates a colour leaves as they are under overprint. Only jobs that simulate overprint (SimulateOverprint) ask.
+// Which plates a colour leaves as they are under overprint.
 #pragma once
 
-#include "rip/colour/colour.h"
+#include "rip/graphics/colour.h"
 
 namespace rip {
+
+// ----- every job (overprintops.cpp)
+
+// Marks the plates that the colour leaves untouched under these overprint settings.
+void gs_overprint_setup(rip_context* ctx, colour_record& colour, bool overprint, bool mode);
+// Changes how the marks that follow overprint, the current colour included. `again`: a frame has the rest to do.
+rip_status gs_set_overprint(rip_context* ctx, bool overprint, bool mode);
+// Overprint mode leaves inks alone only for colours that are amounts of the output's own inks. This tells whether that
+// holds for a CMYK colour with this profile: it is the output's, or the colour has none (0 or less).
+bool gs_colorant_count_matches(rip_context* ctx, int32_t profile);
+
+// ----- jobs that simulate overprint (SimulateOverprint; overprint.cpp)
 
 // Returns the plates that stay untouched, as the bits of colour_flags from colour_overprint_mask on. It returns 0 when
 // the colour is painted as usual.

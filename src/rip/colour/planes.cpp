@@ -1,8 +1,7 @@
 #include "rip/colour/planes.h"
 
-#include "rip/colour/colourinternal.h"
+#include "rip/colour/colour.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/pagerecord.h"
 
 #include <algorithm>
 #include <cmath>

@@ -5,7 +5,7 @@
 // current graphics state apply; 16-bit values pass through their tables byte by byte.
 #pragma once
 
-#include "rip/colour/colour.h"
+#include "rip/graphics/colour.h"
 
 #include <cstdint>
 

@@ -456,4 +456,30 @@ const dev_class sample_reducer_device = {
     .close = dev_delete_state<converter_state>,
 };
 
+bool dev_needs_no_reduction(const rip_context*, const dev_node* node) {
+    while (node->next && node->dev.is("@mask")) // It hands the samples on as they are.
+        node = node->next;
+    if (node->flags & dev_takes_any_samples)
+        return true;
+    if (!(node->dev.flags & dev_filter))
+        return false;
+    const dev_node* taker = node;
+    while (taker && !taker->dev.image_data)
+        taker = taker->next;
+    if (taker && taker->dev.flags & dev_base)
+        return true;
+    for (; node; node = node->next)
+        if (node->dev.state & dev_converts_colour)
+            return true;
+    return false;
+}
+
+rip_status dev_colour_converters(rip_context* ctx, const image_record* operation, dev_node* node) {
+    const colour_record* colour = operation->colour;
+    if (!colour || node->flags & dev_takes_any_samples || operation->kind == image_kind::stencil ||
+        (!operation->decode && !samples_need_conversion(ctx, *colour)))
+        return rip_status::ok;
+    return dev_insert(ctx, "@samples", node);
+}
+
 } // namespace rip

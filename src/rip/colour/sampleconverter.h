@@ -3,8 +3,8 @@
 #pragma once
 
 #include "rip/colour/cie.h"
-#include "rip/colour/colour.h"
 #include "rip/functions/function.h"
+#include "rip/graphics/colour.h"
 #include "rip/graphics/device.h"
 
 #include <memory>
@@ -52,6 +52,11 @@ rip_status indexed_lookup_read(rip_context* ctx, const colour_record& source, st
 
 // True when samples in this colour need a converter in front of a device that paints.
 bool samples_need_conversion(rip_context* ctx, const colour_record& colour);
+
+// Tells whether the devices from this node on take samples of more than 8 bits.
+bool dev_needs_no_reduction(const rip_context* ctx, const dev_node* node);
+// Puts "@samples" in front of the node if the image or blend needs it there.
+rip_status dev_colour_converters(rip_context* ctx, const image_record* operation, dev_node* node);
 
 extern const dev_class sample_converter_device, sample_reducer_device;
 

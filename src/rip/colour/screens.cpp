@@ -1,5 +1,6 @@
 #include "rip/colour/screens.h"
 
+#include "rip/colour/colour.h"
 #include "rip/colour/colourinternal.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagerecord.h"
@@ -15,6 +16,35 @@
 #include <utility>
 
 namespace rip {
+
+// Brings page_params::halftone_state up to date with the current halftone.
+static void update_halftone_state(rip_context* ctx) {
+    const gstate* gs = ctx->gs;
+    page_params* page = gs->page_device;
+    if (!page)
+        return;
+    const float resolution = std::max(page->resolution[0], page->resolution[1]);
+    float& scale = page->halftone_state[0];
+    if (page->pd_flags & PD_HALFTONED && gs->halftone) {
+        if (gs->halftone->count == 0) {
+            scale = 0;
+        } else {
+            const halftone_entry& first = gs->halftone->entries[0];
+            const float pixels_per_line = first.kind == screen_kind::stochastic ? 4 : 2;
+            scale = first.frequency != 0 ? first.frequency : resolution / pixels_per_line;
+        }
+    } else if (scale == 0) {
+        scale = resolution / 2;
+    }
+}
+
+static rip_status tell_halftone(rip_context* ctx, dev_reason reason, dev_node* node) {
+    update_halftone_state(ctx);
+    const rip_status status = dev_fwd_slot2(ctx, reason, node);
+    if (page_params* page = ctx->gs->page_device; page && page->halftone_state[0] != 0)
+        page->halftone_state[1] = std::max(page->resolution[0], page->resolution[1]) / page->halftone_state[0];
+    return status;
+}
 
 // ----- cells
 
@@ -425,7 +455,7 @@ struct tile_frame {
             delete std::exchange(sampler, nullptr);
         }
         if (index++ == set->count) {
-            if (rip_status status = dev_halftone_changed(ctx, reason_setup, ctx->gs->device_chain); failed(status))
+            if (rip_status status = tell_halftone(ctx, reason_setup, ctx->gs->device_chain); failed(status))
                 return status;
             return colour_chain_setup(ctx);
         }
@@ -483,7 +513,7 @@ rip_status screen_make_tiles(rip_context* ctx, const former_halftone& former) {
 rip_status halftone_refresh_device(rip_context* ctx, dev_reason reason, dev_node* node) {
     if (halftone_lacks_tiles(ctx))
         return screen_make_tiles(ctx);
-    const rip_status transfer = dev_fwd_slot3(ctx, reason, node), halftone = dev_halftone_changed(ctx, reason, node);
+    const rip_status transfer = dev_fwd_slot3(ctx, reason, node), halftone = tell_halftone(ctx, reason, node);
     RETURN_IF_FAILED(transfer);
     RETURN_IF_FAILED(halftone);
     return std::max(transfer, halftone);

@@ -15,6 +15,7 @@ rip_folder(colour
     inkmixture.cpp
     keptprocedures.cpp
     overprint.cpp
+    overprintops.cpp
     planes.cpp
     procedures.cpp
     profiles.cpp
@@ -22,6 +23,7 @@ rip_folder(colour
     sampleconverter.cpp
     screens.cpp
     transfer.cpp
+    transferops.cpp
     values.cpp
   TESTS
     planes_test.cpp

@@ -1,13 +1,12 @@
 // From the levels that a colour was given to those that devices read: conversion between the process models, black
 // generation, undercolour removal and transfer functions.
+#include "rip/colour/colour.h"
 #include "rip/colour/colourinternal.h"
-#include "rip/colour/halftone.h"
+#include "rip/colour/overprint.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/image.h"
-#include "rip/graphics/pagerecord.h"
+#include "rip/graphics/halftone.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
-#include "rip/raster/levels.h"
 
 #include <algorithm>
 #include <cmath>

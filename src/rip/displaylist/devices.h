@@ -10,7 +10,6 @@ extern const dev_class page_list_device;                      // "@disclist"
 extern const dev_class form_list_device, pattern_list_device; // "@formdisplaylist", "@patterndisplaylist"
 extern const rip_module display_list_module;
 extern const operator_row display_list_operators[];
-operator_fn op_makepattern;
 
 struct display_list;
 

@@ -2,10 +2,10 @@
 
 #include "rip/displaylist/player.h"
 #include "rip/graphics/bitrows.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/graphics/pattern.h"
 #include "rip/graphics/regionbuilder.h"
 #include "rip/kernel/vm.h"
-#include "rip/page/pagedevice.h"
 
 #include <algorithm>
 #include <cmath>

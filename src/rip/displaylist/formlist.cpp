@@ -1,9 +1,12 @@
 // "@formdisplaylist" and "@patterndisplaylist": record what a form's or a pattern cell's procedure marks. And the way
 // back: such a list drawn at another place.
+#include "rip/colour/blend.h"
 #include "rip/colour/colour.h"
 #include "rip/displaylist/devices.h"
+#include "rip/displaylist/list.h"
 #include "rip/displaylist/player.h"
 #include "rip/graphics/pattern.h"
+#include "rip/images/merge.h"
 #include "rip/kernel/vm.h"
 #include "rip/transparency/compositor.h"
 
@@ -395,6 +398,58 @@ rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* 
         return status;
     }
     return rip_status::again;
+}
+
+// ----- starting a recording
+
+rip_status dev_push_display_list(rip_context* ctx, const char* device, rip_path* clip, bool uncoloured,
+                                 const rip_matrix& m) {
+    const rip_status flushed = imgmrg_flush(ctx);
+    if (rip_status status = failed(flushed) ? flushed : gs_push(ctx); failed(status)) {
+        ps_unref(ctx, clip);
+        return status;
+    }
+    gstate* gs = ctx->gs;
+    const auto record = [&]() -> rip_status {
+        if (clip) { // The state owns it from here on, whatever fails.
+            ps_unref(ctx, gs->clip);
+            gs->clip = clip;
+            if (clip->flags & path_keeps_area) // So does what is painted in it or narrows it.
+                gs->state_flags |= state_keeps_area;
+        }
+        if (gs->scaled_font)
+            ps_unref(ctx, reinterpret_cast<ps_object*>(gs->scaled_font));
+        gs->scaled_font = nullptr;
+        // An uncoloured cell takes the shape of its own shadings, but knows nothing of a pattern outside.
+        if (uncoloured && gs->colour.is_pattern())
+            RETURN_IF_FAILED(gs_set_colour_space(ctx, "DeviceGray"_n, cspace_gray));
+        gs_set_ctm(ctx, m);
+        if (rip_status status = gs_newpath(ctx); status != rip_status::ok)
+            return status;
+        const uint32_t keep = (gs->device_flags & dev_takes_regions) | (uncoloured ? uint32_t{dev_no_transfer} : 0);
+        if (rip_status status = dev_push(ctx, dev_find_class(ctx, device)); failed(status))
+            return status;
+        gs->device_flags = (gs->device_flags | keep) & ~dev_culls;
+        gs->device_chain->flags = (gs->device_chain->flags | keep) & ~dev_culls;
+        if (dev_name_equals(gs->device_chain->dev, "@patterndisplaylist"))
+            if (rip_status status = dev_control(ctx, control::list_is_pattern); failed(status))
+                return status;
+        if (clip) {
+            if (!clip->region)
+                if (rip_status status = path_make_region(ctx, clip); status != rip_status::ok)
+                    return status;
+            if (rip_status status = dev_control(ctx, control::list_clip, clip); failed(status))
+                return status;
+        }
+        if (rip_status status = gs_push(ctx); failed(status))
+            return status;
+        gs->saved->kind = saved_kind::recording;
+        return rip_status::ok;
+    };
+    const rip_status status = record();
+    if (status != rip_status::ok)
+        static_cast<void>(gs_pop(ctx));
+    return status;
 }
 
 } // namespace rip

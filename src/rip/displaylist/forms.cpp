@@ -1,10 +1,10 @@
 // execform. A form's procedure runs once, into a display list, which is then drawn, and kept for the next time.
 #include "rip/displaylist/devices.h"
+#include "rip/displaylist/list.h"
 #include "rip/displaylist/store.h"
 #include "rip/graphics/pattern.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
-#include "rip/page/pagedevice.h"
 
 #include <algorithm>
 #include <cmath>
@@ -341,7 +341,6 @@ bool form_record_release(rip_context* ctx, ps_object* object) {
 
 const operator_row display_list_operators[] = {
     {"execform", op_execform},
-    {"makepattern", op_makepattern},
     {},
 };
 

@@ -4,6 +4,7 @@
 
 #include "rip/displaylist/finedots.h"
 #include "rip/displaylist/player.h"
+#include "rip/graphics/displaylist.h"
 
 #include <memory>
 #include <vector>

@@ -5,9 +5,9 @@
 // turned by 90 degrees, so that a reader gets the columns as rows and reads only those that it needs.
 #pragma once
 
-#include "rip/colour/colour.h"
 #include "rip/displaylist/finesamples.h"
 #include "rip/displaylist/stream.h"
+#include "rip/graphics/colour.h"
 #include "rip/graphics/image.h"
 
 #include <cstdint>

@@ -1,69 +1,11 @@
-// A display list keeps marks so that they can be drawn again. A recorded page is one, and so are the cached marks of a
-// form or a pattern cell.
+// What other folders ask of all display lists of a context. The record of a list is in rip/graphics/displaylist.h.
 #pragma once
 
-#include "rip/graphics/gstate.h"
-#include "rip/graphics/pagerecord.h"
-#include "rip/graphics/path.h"
-#include "rip/kernel/value.h"
+#include "rip/graphics/pattern.h"
 
 #include <cstdint>
 
 namespace rip {
-
-struct band_frame;
-struct dl_store; // It is defined in displaylist/store.h.
-
-enum dl_flags : uint32_t {
-    dl_has_glyphs = 0x1,
-    dl_has_stroke = 0x2,
-    dl_has_image = 0x4,
-    dl_has_overprint = 0x40,
-    dl_font_changed = 0x80,
-    dl_has_transparency = 0x200, // A mark within the clip is composited.
-    dl_has_controls = 0x400,
-    dl_has_blending = 0x1000, // A mark has another blend mode than Normal.
-    dl_has_stencil = 0x2000,  // An image is a stencil, and may be dithered where it lies on the page.
-    dl_has_cells = 0x4000,    // Marks were recorded for each cell of a pattern.
-    dl_has_fill = 0x8000,
-};
-
-// Its object type is type_display_list.
-struct display_list : ps_object {
-    display_list *newer, *older; // All lists of a context are linked.
-    int32_t id;                  // A form's list has the form's id.
-    bool is_pattern_cell;
-    bool takes_overprint; // The marks of an uncoloured cell in a document overprint as the mark does that it fills.
-    // True if all marks of a form or cell lie inside its box, so that no clip is needed.
-    bool marks_inside_clip;
-    // The pixels of a cell that has few, so that thin shapes on its edge are kept. Otherwise it is empty.
-    pixel_box small_cell;
-    bool thins_strokes;  // Strokes and clips of a small turned cell get about as many pixels as their area has.
-    bool is_fine;        // The cell was recorded as dl_fine_cells paints it.
-    int64_t bytes;       // The list keeps this many bytes, samples included.
-    device_box box;      // The box holds all marks. While there are none, its minimum lies above its maximum.
-    rip_path* clip;      // A form or cell is clipped to this counted path, which is its box.
-    uint32_t flags;      // These are dl_flags.
-    line_state recorded; // This state was in force when the recording began.
-    line_state replayed; // Whoever draws a form or cell sets the state under which it is to appear.
-    // A list moves by whole pixels. The cells of a turned pattern lie between those, and have to meet, so their paths
-    // and images are moved by this much more.
-    device_point fraction;
-
-    // Draws the list. It returns `again` when a frame was pushed, and `handled` when there is nothing to draw. `ok`
-    // means that the list doesn't fit the state `current`: the caller must draw the content in another way.
-    rip_status (*play)(rip_context*, display_list*, const line_state* recorded, line_state* current,
-                       decltype(dev_class::paint_object) fallback, dev_node* node);
-
-    dl_store* store; // The list owns its store.
-
-    // A host's device may make a list in place of a recorder. This is the host's object that such a list stands for.
-    void* host;
-    void (*host_release)(void* host);
-};
-
-// True if the marks of a page are composited.
-inline bool dl_is_composited(const display_list& page) { return page.flags & dl_has_transparency; }
 
 // Returns the bytes that all lists of the context keep in memory: those of forms, cells and pages.
 int64_t dl_total_bytes(const rip_context* ctx);
@@ -71,43 +13,14 @@ int64_t dl_total_bytes(const rip_context* ctx);
 void dl_mark_glyphs(rip_context* ctx);
 bool display_list_release(rip_context* ctx, ps_object* object);
 
-// ----- pages, as the page device sees them
+// Starts recording a form or a pattern cell. It does a gsave, pushes the device and makes `clip` the clip, whose
+// reference it takes over.
+rip_status dev_push_display_list(rip_context* ctx, const char* device, rip_path* clip, bool uncoloured,
+                                 const rip_matrix& m);
 
-// This says where a page's list is spooled, and how much memory the list and the bands may take.
-struct dl_store_config {
-    const char* spool_prefix = "%temp%drun";
-    // The list and the bands share this many bytes. With 0 each has a budget of its own.
-    uint64_t total_budget = 0;
-    uint64_t band_size = 0;
-    uint64_t buffer_size = 0; // The list goes to its file in pieces of this size. 0 stands for the usual one.
-};
-// Pushes the whole chain of a banded output: "@disclist", the filters (a list that ends with null) and "@page". `job`
-// is freed through callbacks.close, also after an error: see pd_output_install.
-rip_status dl_page_output_install(rip_context* ctx, const output_callbacks& callbacks, void* job,
-                                  const dl_store_config& store, const char* const* filters);
-// Pushes the loop over the bands of a page that is to be rendered. The loop calls `next_band` for each step. With
-// `columns` 0 all columns are rendered.
-using dl_band_callback = rip_status(rip_context*, band_frame*);
-rip_status dl_render_prepare(rip_context* ctx, page_output* output, int32_t copies, bool erase, int32_t page,
-                             dl_band_callback* next_band, int32_t first_column, int32_t columns);
-rip_status dl_replay_begin(rip_context* ctx);              // Replays the page into the current band.
-rip_status dl_band_next(rip_context* ctx, int32_t height); // Moves on after a band was written.
-rip_status dl_band_end(rip_context* ctx);                  // Ends a copy after its last band.
-rip_status dl_page_discard(rip_context* ctx, bool keep);
-
-// This is the state of the loop over a page's bands.
-struct band_frame {
-    page_output* output;
-    int32_t copies;
-    bool erase;
-    int32_t page;
-    display_list* list;  // The list is counted.
-    int32_t band_height; // "@page" sets the height.
-    int32_t y0, y1, x0, shift_x;
-    int32_t band_index, separation;
-    uint64_t memory; // The bands' rasters may take this many bytes.
-    pixel_box area;  // This part of the page is rendered.
-    dl_band_callback* next_band;
-};
+// Tells whether the form is large enough under this matrix for the numbers of device space. Otherwise what is recorded
+// there lacks the details that other places show.
+bool form_keeps_details(const form_record& form, const rip_matrix& ctm);
+bool form_record_release(rip_context* ctx, ps_object* object);
 
 } // namespace rip

@@ -1,10 +1,10 @@
 // "@disclist": records a page. While the page is drawn from its list, calls pass through to the devices behind.
+#include "rip/colour/blend.h"
 #include "rip/displaylist/devices.h"
 #include "rip/displaylist/store.h"
 #include "rip/fonts/font.h"
 #include "rip/graphics/pattern.h"
 #include "rip/kernel/vm.h"
-#include "rip/transparency/compositor.h"
 
 #include <utility>
 

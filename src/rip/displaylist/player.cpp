@@ -1,9 +1,10 @@
 #include "rip/displaylist/player.h"
 
+#include "rip/colour/blend.h"
 #include "rip/displaylist/imageplayer.h"
+#include "rip/graphics/halftone.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
-#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <cmath>

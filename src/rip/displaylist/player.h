@@ -3,6 +3,7 @@
 
 #include "rip/displaylist/store.h"
 #include "rip/displaylist/tiles.h"
+#include "rip/graphics/displaylist.h"
 
 #include <memory>
 #include <vector>

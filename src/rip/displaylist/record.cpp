@@ -3,7 +3,6 @@
 #include "rip/displaylist/imagerecording.h"
 #include "rip/displaylist/store.h"
 #include "rip/displaylist/tiles.h"
-#include "rip/graphics/pattern.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
 

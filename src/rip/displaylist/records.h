@@ -6,8 +6,8 @@
 // skip the blocks whose marks it doesn't need.
 #pragma once
 
-#include "rip/colour/colour.h"
 #include "rip/displaylist/stream.h"
+#include "rip/graphics/colour.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/image.h"
 

@@ -1,6 +1,8 @@
 #include "rip/displaylist/store.h"
 
+#include "rip/displaylist/devices.h"
 #include "rip/displaylist/imagerecording.h"
+#include "rip/displaylist/list.h"
 #include "rip/fonts/font.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
@@ -169,5 +171,22 @@ void dl_mark_glyphs(rip_context* ctx) {
         }
     }
 }
+
+// ----- the folder's own part of a context
+
+namespace {
+
+rip_status create(rip_context* ctx) {
+    ctx->lists = new display_list_globals;
+    ctx->lists->memory.limit = mem_reserved(ctx) / 2;
+    ctx->lists->with_cells.whole = &ctx->lists->memory;
+    return rip_status::ok;
+}
+
+void destroy(rip_context* ctx) { delete std::exchange(ctx->lists, nullptr); }
+
+} // namespace
+
+const rip_module display_list_module = {"displaylist", create, nullptr, destroy};
 
 } // namespace rip

@@ -2,9 +2,10 @@
 #pragma once
 
 #include "rip/displaylist/finecells.h"
-#include "rip/displaylist/list.h"
 #include "rip/displaylist/records.h"
 #include "rip/displaylist/stream.h"
+#include "rip/graphics/displaylist.h"
+#include "rip/raster/pageoutput.h"
 #include "rip/transparency/compositor.h"
 
 #include <map>

@@ -15,11 +15,10 @@
 #include "rip/displaylist/finecells.h"
 #include "rip/displaylist/imageplayer.h"
 #include "rip/displaylist/player.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/graphics/transparency.h"
 #include "rip/kernel/losses.h"
 #include "rip/kernel/vm.h"
-#include "rip/page/pagedevice.h"
-#include "rip/patterns/shading.h"
 
 #include <algorithm>
 #include <array>

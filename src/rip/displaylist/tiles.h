@@ -3,6 +3,7 @@
 
 #include "rip/graphics/device.h"
 #include "rip/graphics/path.h"
+#include "rip/graphics/pattern.h"
 
 #include <cstdint>
 #include <vector>
@@ -80,6 +81,9 @@ struct dl_tiles {
     // Does so with pixels, which move by whole pixels though the clip doesn't.
     rip_status fill_turned(rip_context* ctx, const region* pixels, dl_turned_clip& clip, dev_node* node) const;
 };
+
+// Paints the cells of a tiling pattern that meet the current clip. After `again` it has pushed frames.
+rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool is_stroke, dev_node* node);
 
 // Makes a counted region of the pixels that a run of glyphs covers.
 rip_status region_of_glyphs(rip_context* ctx, glyph_run run, region*& all);

@@ -2,8 +2,8 @@
 
 #include "rip/distiller/device/device.h"
 #include "rip/distiller/writer/writer.h"
-#include "rip/graphics/pattern.h"
 #include "rip/kernel/domjob.h"
+#include "rip/patterns/patterns.h"
 
 #include <algorithm>
 

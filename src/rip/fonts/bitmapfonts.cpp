@@ -6,7 +6,7 @@
 
 #include "rip/fonts/entries.h"
 #include "rip/fonts/operators.h"
-#include "rip/raster/marks.h"
+#include "rip/graphics/bitrows.h"
 
 #include <map>
 

@@ -234,7 +234,5 @@ bool text_refuses_images(rip_context* ctx);
 // The origin of the glyph whose procedure runs. It stands in for a current point that the procedure has not set. Null
 // outside such procedures.
 const device_point* text_glyph_origin(const rip_context* ctx);
-// Makes sure of a current point for what goes on from there, or returns nocurrentpoint.
-rip_status text_need_point(rip_context* ctx);
 
 } // namespace rip

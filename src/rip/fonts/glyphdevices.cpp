@@ -2,14 +2,14 @@
 
 #include "rip/fonts/dots.h"
 #include "rip/fonts/program.h"
+#include "rip/graphics/bitrows.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/image.h"
 #include "rip/graphics/keptpath.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/stroke.h"
+#include "rip/graphics/transparency.h"
 #include "rip/kernel/memory.h"
-#include "rip/raster/marks.h"
-#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <cmath>

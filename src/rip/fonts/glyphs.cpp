@@ -2,7 +2,6 @@
 //
 // A display list names the glyphs of its page by address and pins them; a page's end takes the pins away, but for those
 // that forms and pattern cells need.
-#include "rip/displaylist/list.h"
 #include "rip/fonts/font.h"
 #include "rip/fonts/layout.h"
 #include "rip/fonts/program.h"
@@ -256,7 +255,7 @@ void font_page_end(rip_context* ctx) {
     for (const auto& [key, font] : ctx->fonts->sizes)
         for (const auto& [number, entry] : *font->glyphs)
             entry->pinned = false;
-    dl_mark_glyphs(ctx);
+    upcalls.mark_recorded_glyphs(ctx);
     drop_dead_fonts(ctx);
     if (ctx->fonts->bytes > ctx->system->max_font_cache / 2 || ctx->fonts->sizes.size() > most_sizes / 2)
         drop_glyphs(ctx);

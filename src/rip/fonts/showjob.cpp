@@ -98,7 +98,7 @@ rip_status show_job::of_string(rip_context* ctx, std::span<const uint8_t> text, 
         return rip_status::ok;
     ps_dict* font = ctx->gs->font;
     if (purpose != show_purpose::measure)
-        if (rip_status status = text_need_point(ctx); failed(status))
+        if (rip_status status = path_need_point(ctx); failed(status))
             return status;
     if (!font_of_dict(font))
         return rip_status::invalidfont;
@@ -596,13 +596,6 @@ bool text_refuses_images(rip_context* ctx) {
 
 const device_point* text_glyph_origin(const rip_context* ctx) {
     return ctx->fonts->showing ? ctx->fonts->showing->glyph_origin() : nullptr;
-}
-
-rip_status text_need_point(rip_context* ctx) {
-    if (ctx->gs->has_current_point())
-        return rip_status::ok;
-    const device_point* origin = text_glyph_origin(ctx);
-    return origin ? path_moveto_dev(ctx, origin->x, origin->y) : rip_status::nocurrentpoint;
 }
 
 // `handled`: the device has kept the marks instead of painting them.

@@ -138,7 +138,7 @@ rip_status op_charpath(rip_context* ctx, ps_object*) {
         return rip_status::typecheck;
     if (rip_status status = check_string(ctx->op[-1]); failed(status))
         return status;
-    if (rip_status status = text_need_point(ctx); failed(status))
+    if (rip_status status = path_need_point(ctx); failed(status))
         return status;
     if (!font_of_dict(ctx->gs->font))
         return rip_status::invalidfont;
@@ -156,7 +156,7 @@ rip_status op_glyphshow(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
     const gstate* gs = ctx->gs;
-    if (rip_status status = text_need_point(ctx); failed(status))
+    if (rip_status status = path_need_point(ctx); failed(status))
         return status;
     if (!font_of_dict(gs->font))
         return rip_status::invalidfont;
@@ -215,7 +215,7 @@ rip_status op_kshow(rip_context* ctx, ps_object*) {
     const font_instance* font = font_of_dict(ctx->gs->font);
     if (!font || (font->record->composite && !ctx->fonts->telling))
         return rip_status::invalidfont;
-    if (rip_status status = text_need_point(ctx); failed(status))
+    if (rip_status status = path_need_point(ctx); failed(status))
         return status;
     if (string_bytes(text).empty())
         return run_job(ctx, nullptr, 2);

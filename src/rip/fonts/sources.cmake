@@ -1,5 +1,6 @@
 rip_folder(fonts
   SOURCES
+    basefonts.cpp
     bitmapfonts.cpp
     cff/fitting.cpp
     cff/flatten.cpp

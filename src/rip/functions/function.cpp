@@ -1,15 +1,14 @@
 // Compiles function dictionaries. Calculators are in calculator.cpp.
 #include "rip/functions/function.h"
 
+#include "rip/functions/calculator.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/domjob.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/objects.h"
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
-#include "rip/pdf/exec_state.h"
-#include "rip/pdf/document.h"
-#include "rip/functions/calculator.h"
 #include "rip/tables.h"
 
 #include <algorithm>
@@ -243,10 +242,8 @@ struct function_reader {
 
     // A file at the start of the data (the caller's reference), or an error.
     ps_value open_data() const {
-        if (stream) {
-            const pdf_exec_state* content = pdf_current_exec(ctx);
-            return pdf_stream_open_decoded(ctx, content ? content->document : nullptr, given.as<pdf_stream>());
-        }
+        if (stream)
+            return upcalls.open_pdf_stream(ctx, given.as<pdf_stream>());
         const ps_value source = get("DataSource"_n);
         if (ps_is_string(source))
             return file_from_data_source(ctx, ps_ref(source), false);
@@ -387,7 +384,7 @@ rip_status function_reader::stitching(stitching_function& f, int depth) const {
     if (!pairs(get("Domain"_n), f.domain, 1) || !ps_is_array(functions))
         return rip_status::typecheck;
     const size_t k = functions.as<ps_array>()->length;
-    if (k > most_function_parts && !pdf_current_exec(ctx)) // PDF files have no such limit.
+    if (k > most_function_parts && !upcalls.is_in_pdf_content(ctx)) // PDF files have no such limit.
         return rip_status::limitcheck;
     if (k == 0)
         return rip_status::typecheck;

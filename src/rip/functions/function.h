@@ -1,9 +1,9 @@
 // The function dictionaries of PostScript and PDF are compiled into functions from m numbers to n numbers.
 #pragma once
 
+#include "rip/kernel/numbers.h"
 #include "rip/kernel/value.h"
 
-#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -13,21 +13,6 @@
 namespace rip {
 
 struct operator_row;
-
-struct float_range {
-    float lo, hi;
-
-    bool operator==(const float_range&) const = default;
-    // Tells where a value lies in the range, from 0 at the lower end to 1 at the upper one.
-    float share_of(float value) const {
-        const float share = (value - lo) / (hi - lo);
-        return share > 0 ? std::min(share, 1.0F) : 0; // A NaN gives 0.
-    }
-};
-struct float_scale {
-    float offset, scale;
-    float operator()(float x) const { return offset + scale * x; }
-};
 
 // A stitching function of PostScript has at most this many parts.
 inline constexpr uint32_t most_function_parts = 2000;

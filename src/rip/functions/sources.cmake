@@ -3,4 +3,5 @@ rip_folder(functions
     calculator.cpp
     function.cpp
   TESTS
+    function_test.cpp
 )

@@ -18,4 +18,7 @@ inline void bitrow_fill(uint8_t* bits, int32_t start, int32_t end) {
         bitrow_set(bits, start);
 }
 
+// Finds the next run of set bits at or after `from`. Returns false when there is none.
+bool bitrow_find_run(const uint8_t* bits, int32_t from, int32_t end, int32_t& run_start, int32_t& run_end);
+
 } // namespace rip

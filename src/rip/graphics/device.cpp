@@ -4,6 +4,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/image.h"
 #include "rip/graphics/operators.h"
+#include "rip/graphics/pattern.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/vm.h"
 #include "rip/tables.h"

@@ -186,8 +186,6 @@ void dev_neutralise_head(rip_context* ctx);
 rip_status dev_override_operators(rip_context* ctx, const ps_value* names, int count);
 // Returns 16 when a filter from this node on converts colours with 16 bits, and 8 otherwise.
 int dev_chain_precision(const rip_context* ctx, const dev_node* node);
-// Tells whether the devices from this node on take samples of more than 8 bits.
-bool dev_needs_no_reduction(const rip_context* ctx, const dev_node* node);
 // The image_end of devices that stand in the chain for one image: they are removed with it.
 rip_status dev_end_image_stage(rip_context* ctx, dev_node* node);
 // The set_region of devices that keep only paths: gives the region's outline to the device's own set_path.
@@ -197,7 +195,7 @@ rip_status dev_set_region_as_path(rip_context* ctx, region* shape, dev_node* nod
 //
 // A forwarder calls the first device from `node` on that has the operation, so a device hands a call on by passing
 // `node->next`. The forwarders that end in `_current` start at the head of the current chain. The number in a name is
-// the operation's place in dev_class, counted from `colour` as 0.
+// the operation's place in dev_class, counted from `colour` as 0. Those for blends are in colour/blend.h.
 
 rip_status dev_fwd_slot0(rip_context* ctx, dev_reason reason, dev_node* node); // colour
 rip_status dev_fwd_slot1(rip_context* ctx, dev_reason reason, dev_node* node); // overprint
@@ -218,8 +216,6 @@ rip_status dev_fwd_slot17(rip_context* ctx, const text_frame& text, dev_node* no
 rip_status dev_fwd_slot18(rip_context* ctx, display_list* object, const line_state* recorded, line_state* current,
                           dev_node* node);
 rip_status dev_fwd_slot19(rip_context* ctx, dev_reason reason, pattern_record* pattern, dev_node* node);
-rip_status dev_fwd_slot20(rip_context* ctx, const blend_params& blend, dev_node* node);
-rip_status dev_fwd_slot21(rip_context* ctx, const blend_params& blend, dev_node* node);
 rip_status dev_fwd_slot23(rip_context* ctx, int32_t event, dev_node* node);
 
 // Tells the current chain that the colour has changed.
@@ -236,8 +232,6 @@ rip_status dev_fwd_slot12_current(rip_context* ctx, image_record* image);
 rip_status dev_fwd_slot16_current(rip_context* ctx, dev_reason reason);
 rip_status dev_fwd_slot19_current(rip_context* ctx, dev_reason reason, pattern_record* pattern);
 rip_status dev_paint_object_current(rip_context* ctx, display_list* object);
-rip_status dev_blend_current(rip_context* ctx, const blend_params& blend);
-rip_status dev_blend_shaped_current(rip_context* ctx, const blend_params& blend);
 rip_status dev_gstate_event_current(rip_context* ctx, int32_t event);
 rip_status dev_text_frame(rip_context* ctx, const text_frame& text);
 bool dev_text_possible(const rip_context* ctx);
@@ -254,34 +248,23 @@ rip_status dev_fwd_shape_current(rip_context* ctx, rip_path* path, fill_rule rul
 // Sends only the path. It goes as a region when it has no segments and the device takes regions.
 rip_status dev_path_pass(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node);
 
-// When no device takes a blend, these draw it as an image through `node`. They are in colour/blend.cpp.
-rip_status blend_render(rip_context* ctx, const blend_params& blend, dev_node* node);
-rip_status blend_render_shaped(rip_context* ctx, const blend_params& blend, float resolution_factor, dev_node* node);
-
 // ----- control requests. `data` is what control.h gives in braces for the code.
 
 rip_status dev_control(rip_context* ctx, control code, void* data = nullptr, int64_t argument = 0);
 // Sends the request to the first device from `node` on. Devices pass `node->next`.
 rip_status dev_control_next(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node);
 
-// ----- the chain as a whole
+// Returns the first device from `node` on that has the operation and isn't disabled, or null.
+template<class Operation> dev_node* dev_find_taker(dev_node* node, Operation dev_class::*operation) {
+    while (node && !(node->dev.*operation && node->dev.enabled()))
+        node = node->next;
+    return node;
+}
 
-// Starts a page: tells the chain the transfer and the halftone, and erases the whole raster.
-rip_status dev_open_chain(rip_context* ctx);
-// Erases only the imageable area, which is one cell of a signature.
-rip_status dev_erase_page(rip_context* ctx);
-rip_status dev_halftone_changed(rip_context* ctx, dev_reason reason, dev_node* node);
-// Brings page_params::halftone_state up to date with the current halftone.
-void dev_halftone_scale(rip_context* ctx);
+// ----- devices put in front of a node when a mark needs them
 
-// ----- devices put in front of a node when an image, blend or pattern needs them
-
-rip_status dev_insert_image_filters(rip_context* ctx, image_record* image, dev_node* node);
-rip_status dev_colour_converters(rip_context* ctx, const image_record* operation, dev_node* node);
+// Puts the device of this name there, if there is one.
+rip_status dev_insert(rip_context* ctx, const char* name, dev_node* node);
 rip_status dev_push_pattern(rip_context* ctx, pattern_record* pattern, bool remove, dev_node* node);
-// Starts recording a form or a pattern cell. It does a gsave, pushes the device and makes `clip` the clip, whose
-// reference it takes over.
-rip_status dev_push_display_list(rip_context* ctx, const char* device, rip_path* clip, bool uncoloured,
-                                 const rip_matrix& m);
 
 } // namespace rip

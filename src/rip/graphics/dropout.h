@@ -6,6 +6,7 @@
 #pragma once
 
 #include "rip/graphics/matrix.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/graphics/region.h"
 
 #include <cstdint>

@@ -1,12 +1,13 @@
 // How calls travel along the device chain: each forwarder finds the device that takes the call.
 #include "rip/graphics/device.h"
 
-#include "rip/colour/halftone.h"
+#include "rip/graphics/displaylist.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/image.h"
 #include "rip/graphics/pagerecord.h"
 #include "rip/graphics/pattern.h"
 #include "rip/kernel/vm.h"
+#include "rip/tables.h"
 
 #include <algorithm>
 #include <cmath>
@@ -88,7 +89,7 @@ rip_status dev_fwd_slot10(rip_context* ctx, image_record* image, dev_node* node)
     node = find(node, &dev_class::image_begin);
     if (!node)
         return rip_status::ok;
-    if (rip_status status = dev_insert_image_filters(ctx, image, node); failed(status))
+    if (rip_status status = upcalls.insert_image_stages(ctx, image, node); failed(status))
         return status;
     // The filters took the node's place.
     return call(ctx, node, &dev_class::image_begin, dev_disabled, image);
@@ -139,12 +140,6 @@ rip_status dev_fwd_slot16_current(rip_context* ctx, dev_reason reason) {
 }
 rip_status dev_fwd_slot19_current(rip_context* ctx, dev_reason reason, pattern_record* pattern) {
     return dev_fwd_slot19(ctx, reason, pattern, chain(ctx));
-}
-rip_status dev_blend_current(rip_context* ctx, const blend_params& blend) {
-    return dev_fwd_slot20(ctx, blend, chain(ctx));
-}
-rip_status dev_blend_shaped_current(rip_context* ctx, const blend_params& blend) {
-    return dev_fwd_slot21(ctx, blend, chain(ctx));
 }
 rip_status dev_gstate_event_current(rip_context* ctx, int32_t event) { return dev_fwd_slot23(ctx, event, chain(ctx)); }
 rip_status dev_text_frame(rip_context* ctx, const text_frame& text) { return dev_fwd_slot17(ctx, text, chain(ctx)); }
@@ -275,113 +270,6 @@ rip_status dev_control(rip_context* ctx, control code, void* data, int64_t argum
 
 rip_status dev_control_next(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
     return call(ctx, node, &dev_class::control, dev_disabled, code, data, argument);
-}
-
-// ----- the chain as a whole
-
-namespace {
-
-// While it lives the current colour is the eraser's.
-class erase_colour {
-public:
-    explicit erase_colour(gstate* gs) : state(gs), before(gs->colour.colorant) { gs->colour.colorant = ps_no_value; }
-    ~erase_colour() { state->colour.colorant = before; }
-    erase_colour(const erase_colour&) = delete;
-    erase_colour& operator=(const erase_colour&) = delete;
-
-private:
-    gstate* state;
-    ps_value before;
-};
-
-rip_status fill_whole(rip_context* ctx, rip_path* area) {
-    rip_status status = dev_pagedevice_chain(ctx, reason_setup);
-    if (status == rip_status::ok && area)
-        status = dev_path_pass(ctx, area, fill_rule::nonzero, chain(ctx));
-    return status == rip_status::ok ? dev_fwd_slot6_current(ctx) : status;
-}
-
-} // namespace
-
-rip_status dev_open_chain(rip_context* ctx) {
-    rip_status status = dev_fwd_slot15(ctx, chain(ctx));
-    if (status == rip_status::ok)
-        status = dev_fwd_slot3_current(ctx, reason_setup);
-    if (status == rip_status::ok)
-        status = dev_fwd_slot2(ctx, reason_setup, chain(ctx));
-    if (status != rip_status::ok)
-        return status;
-    gsave_guard saved(ctx);
-    if (saved.status() != rip_status::ok)
-        return saved.status();
-    gstate* gs = ctx->gs;
-    status = gs_set_colour_space(ctx, "DeviceGray"_n, cspace_gray);
-    if (status == rip_status::ok) {
-        gs->colour.colorant = ps_no_value;
-        status = fill_whole(ctx, gs->page_device ? gs->page_device->device_rect : nullptr);
-    }
-    const rip_status restored = saved.finish();
-    return status == rip_status::ok ? restored : status;
-}
-
-// What has been written down stays, so white goes over it.
-static rip_status paint_cell_white(rip_context* ctx) {
-    gsave_guard saved(ctx);
-    float white = 1;
-    rip_status status = saved.status();
-    if (status == rip_status::ok)
-        status = pd_initclip(ctx);
-    if (status == rip_status::ok)
-        status = colour_set_device(ctx, {&white, 1});
-    if (status == rip_status::ok)
-        status = fill_whole(ctx, ctx->gs->page_device->imaging_clip);
-    const rip_status restored = saved.finish();
-    return status == rip_status::ok ? restored : status;
-}
-
-rip_status dev_erase_page(rip_context* ctx) {
-    gstate* gs = ctx->gs;
-    if (gs->device_flags & dev_keeps_geometry && gs->page_device)
-        return paint_cell_white(ctx);
-    rip_status status;
-    {
-        erase_colour eraser(gs);
-        status = dev_fwd_slot3_current(ctx, reason_setup);
-        if (status == rip_status::ok)
-            status = dev_fwd_slot2(ctx, reason_setup, chain(ctx));
-        if (status == rip_status::ok)
-            status = fill_whole(ctx, gs->page_device ? gs->page_device->imaging_clip : nullptr);
-    }
-    const rip_status again = dev_pagedevice_chain(ctx, reason_setup);
-    return status == rip_status::ok ? again : status;
-}
-
-void dev_halftone_scale(rip_context* ctx) {
-    const gstate* gs = ctx->gs;
-    page_params* page = gs->page_device;
-    if (!page)
-        return;
-    const float resolution = std::max(page->resolution[0], page->resolution[1]);
-    float& scale = page->halftone_state[0];
-    if (page->pd_flags & PD_HALFTONED && gs->halftone) {
-        if (gs->halftone->count == 0) {
-            scale = 0;
-        } else {
-            const halftone_entry& first = gs->halftone->entries[0];
-            const float pixels_per_line = first.kind == screen_kind::stochastic ? 4 : 2;
-            scale = first.frequency != 0 ? first.frequency : resolution / pixels_per_line;
-        }
-    } else if (scale == 0) {
-        scale = resolution / 2;
-    }
-}
-
-rip_status dev_halftone_changed(rip_context* ctx, dev_reason reason, dev_node* node) {
-    dev_halftone_scale(ctx);
-    const rip_status status = dev_fwd_slot2(ctx, reason, node);
-    if (page_params* page = ctx->gs->page_device; page && page->halftone_state[0] != 0)
-        page->halftone_state[1] = std::max(page->resolution[0], page->resolution[1]) / page->halftone_state[0];
-    return status;
 }
 
 } // namespace rip

@@ -1,8 +1,7 @@
 // The tables derived from colour spaces and transfer functions, shared between saved states until one changes.
 #include "rip/graphics/gstate.h"
 
-#include "rip/colour/halftone.h"
-#include "rip/graphics/pagerecord.h"
+#include "rip/graphics/halftone.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
 

@@ -1,15 +1,14 @@
 // Saving, restoring and copying graphics states, and telling the device chain what changed.
 #include "rip/graphics/gstate.h"
 
-#include "rip/colour/halftone.h"
-#include "rip/fonts/font.h"
+#include "rip/graphics/halftone.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/pagerecord.h"
 #include "rip/graphics/pattern.h"
 #include "rip/graphics/upathcache.h"
-#include "rip/images/merge.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
+#include "rip/tables.h"
 
 #include <algorithm>
 #include <limits>
@@ -18,6 +17,9 @@ namespace rip {
 namespace {
 
 constexpr uint32_t one_gsave = 0x10000;
+
+// The record of a font is unknown here, but is an object, too.
+ps_object* object_of(font_instance* font) { return reinterpret_cast<ps_object*>(font); }
 
 void ref_object(void* object) {
     if (object)
@@ -33,7 +35,7 @@ void take_references(gstate& gs) {
     if (gs.params)
         ++gs.params->refs;
     for (ps_object* object :
-         {static_cast<ps_object*>(gs.scaled_font), static_cast<ps_object*>(gs.path), static_cast<ps_object*>(gs.clip),
+         {object_of(gs.scaled_font), static_cast<ps_object*>(gs.path), static_cast<ps_object*>(gs.clip),
           static_cast<ps_object*>(gs.gsave_clip), static_cast<ps_object*>(gs.font),
           static_cast<ps_object*>(gs.halftone_dict), static_cast<ps_object*>(gs.halftone), gs.transfer_samples,
           static_cast<ps_object*>(gs.page_dict)})
@@ -139,8 +141,8 @@ rip_status gs_release_members(rip_context* ctx, gstate* gs) {
     if (gs->dash)
         gs_dash_release(ctx, gs->dash);
     for (ps_object* object :
-         {static_cast<ps_object*>(gs->scaled_font), static_cast<ps_object*>(gs->path),
-          static_cast<ps_object*>(gs->clip), static_cast<ps_object*>(gs->gsave_clip), static_cast<ps_object*>(gs->font),
+         {object_of(gs->scaled_font), static_cast<ps_object*>(gs->path), static_cast<ps_object*>(gs->clip),
+          static_cast<ps_object*>(gs->gsave_clip), static_cast<ps_object*>(gs->font),
           static_cast<ps_object*>(gs->halftone_dict), static_cast<ps_object*>(gs->halftone), gs->transfer_samples})
         ps_unref(ctx, object);
     for (ps_value v : gs->transfer)
@@ -215,14 +217,14 @@ rip_status gs_copy(rip_context* ctx, const gstate* source, gstate* target, bool 
         node = target->device_chain;
     if (changed.clip && !tell(dev_fwd_slot8(ctx, reason, node)))
         return tell.status();
-    if (changed.transfer && !tell(colour_chain_setup(ctx)))
+    if (changed.transfer && !tell(upcalls.transfer_changed(ctx)))
         return tell.status();
     if (pattern ? !tell(dev_fwd_slot19(ctx, reason, target->colour.pattern, node))
                 : changed.colour && !tell(dev_fwd_slot0(ctx, reason, node)))
         return tell.status();
     if (changed.overprint && !tell(dev_fwd_slot1(ctx, reason, node)))
         return tell.status();
-    if (changed.halftone && !tell(halftone_refresh_device(ctx, reason, node)))
+    if (changed.halftone && !tell(upcalls.halftone_changed(ctx, reason, node)))
         return tell.status();
     if (changed.font)
         tell(dev_fwd_slot16(ctx, reason, node));
@@ -295,7 +297,7 @@ rip_status gs_grestore(rip_context* ctx, bool all) {
         pop_saved(ctx);
     const gstate* target = gs->saved;
     if (gs->device_flags & dev_has_page && target->page_dict != gs->page_dict)
-        return pd_change(ctx, restore_resume, nullptr, true, pd_page_pending(*gs, *target));
+        return upcalls.leave_page_device(ctx, restore_resume, nullptr, *target);
     return gs_restore_core(ctx, nullptr, false);
 }
 
@@ -347,7 +349,7 @@ rip_status gs_restore_core(rip_context* ctx, dev_node* node, bool marked) {
         changed.colour = true;
     }
     if (!changed.halftone && resolution_differs) {
-        tile_cache_drop_gstates(ctx);
+        upcalls.resolution_changed(ctx);
         changed.halftone = true;
     }
 
@@ -359,7 +361,7 @@ rip_status gs_restore_core(rip_context* ctx, dev_node* node, bool marked) {
         if (!tell(gs_copy(ctx, record, gs, false, false, reason_grestore, nullptr)))
             return tell.status();
         set_gsave_clip(ctx, gs);
-        if (changed.halftone && !tell(halftone_refresh_device(ctx, reason_grestore, gs->device_chain)))
+        if (changed.halftone && !tell(upcalls.halftone_changed(ctx, reason_grestore, gs->device_chain)))
             return tell.status();
         tell(dev_control(ctx, control::grestored, &level, 4));
         return tell.status();
@@ -381,7 +383,7 @@ rip_status gs_restore_core(rip_context* ctx, dev_node* node, bool marked) {
         return tell.status();
     if (changed.transfer && !tell(dev_fwd_slot3(ctx, reason_grestore, node)))
         return tell.status();
-    if (changed.halftone && !tell(halftone_refresh_device(ctx, reason_grestore, node)))
+    if (changed.halftone && !tell(upcalls.halftone_changed(ctx, reason_grestore, node)))
         return tell.status();
     if (changed.font && !tell(dev_fwd_slot16(ctx, reason_grestore, node)))
         return tell.status();
@@ -485,7 +487,7 @@ rip_status gs_init(rip_context* ctx) {
     gs_set_ctm_of(ctx, gs, identity_matrix);
     status = gs_initclip(ctx);
     if (status == rip_status::ok)
-        status = colour_set_initial_gray(ctx, gs->colour, gs->overprint(), gs->overprint_mode());
+        status = upcalls.set_initial_gray(ctx, gs->colour, gs->overprint(), gs->overprint_mode());
     if (status != rip_status::ok)
         return status;
     set_gsave_clip(ctx, gs);
@@ -549,7 +551,7 @@ void save_forget(rip_context*, ps_save* save) {
 }
 
 rip_status save_unwind(rip_context* ctx, ps_save* save) {
-    if (const rip_status status = imgmrg_flush(ctx); failed(status))
+    if (const rip_status status = upcalls.flush_images(ctx); failed(status))
         return status;
     auto* record = static_cast<gstate*>(save->gstate);
     save->gstate = nullptr;
@@ -566,8 +568,10 @@ rip_status save_change_device(rip_context* ctx, ps_save* save) {
     const auto resume = [](rip_context* context, ps_object* argument) {
         return vm_restore_push(context, static_cast<ps_save*>(argument));
     };
-    return pd_change(ctx, resume, save, true, pd_page_pending(*gs, *record));
+    return upcalls.leave_page_device(ctx, resume, save, *record);
 }
+
+rip_status save_forget_page(rip_context* ctx) { return dev_control(ctx, control::forget_page); }
 
 } // namespace
 
@@ -577,6 +581,6 @@ const save_graphics graphics_save_hooks = {.run_with_events = gs_run_with_events
                                            .forget = save_forget,
                                            .unwind = save_unwind,
                                            .change_device = save_change_device,
-                                           .forget_page = pd_flush};
+                                           .forget_page = save_forget_page};
 
 } // namespace rip

@@ -1,7 +1,7 @@
 // The graphics state, the stack of saved states, and what all states of a context share.
 #pragma once
 
-#include "rip/colour/colour.h"
+#include "rip/graphics/colour.h"
 #include "rip/graphics/device.h"
 #include "rip/graphics/matrix.h"
 #include "rip/graphics/path.h"
@@ -82,6 +82,17 @@ struct slot_table : ps_object { // type_slot_table
     const uint8_t* bytes() const { return reinterpret_cast<const uint8_t*>(this + 1); }
 };
 
+// gstate::transfer_samples points to this table. It has the level that each colorant gets where a colour says nothing
+// about it.
+struct colorant_levels : ps_object { // type_transfer
+    struct row {
+        ps_value name;
+        uint16_t level;
+    };
+    int32_t count;
+    row rows[1]; // the allocation has room for `count` of them
+};
+
 // The cache holds the slot tables of one state, indexed by gs_param. Saved states share it until one of them changes.
 struct param_cache {
     int32_t refs;
@@ -139,7 +150,7 @@ struct gstate : line_state {
     ps_dict* halftone_dict;
     halftone_set* halftone;
     colour_record colour;
-    ps_object* transfer_samples; // the colorant_levels of raster/levels.h
+    ps_object* transfer_samples; // the colorant_levels
     ps_value colour_rendering;   // a dictionary, or 0
     dev_node* device_chain;
     ps_dict* page_dict;
@@ -313,9 +324,6 @@ rip_status gs_params_invalidate(rip_context* ctx, gstate* gs, uint32_t mask);
 // Tells whether a table changes nothing. Such a table is dropped unless `keep` is set.
 bool gs_params_identity(rip_context* ctx, gstate* gs, int index, bool keep);
 void gs_transfer_default_update(rip_context* ctx, gstate* gs);
-// Gives the current state the transfer functions that another one had. The answer `again` means that frames must run.
-rip_status gs_put_transfers(rip_context* ctx, const std::array<ps_value, 4>& procedures);
-
 // Each bit stands for one parameter of a line_state.
 enum line_diff : uint32_t {
     diff_overprint = 0x1,
@@ -335,17 +343,6 @@ enum line_diff : uint32_t {
 };
 // Returns `mask` without the bits of the parameters that are equal in both states.
 uint32_t gs_param_diff(const line_state& a, const line_state& b, uint32_t mask);
-
-// ----- colour and overprint
-
-rip_status gs_set_colour_space(rip_context* ctx, ps_value space, uint32_t code);
-// Marks the plates that the colour leaves untouched under these overprint settings.
-void gs_overprint_setup(rip_context* ctx, colour_record& colour, bool overprint, bool mode);
-// Changes how the marks that follow overprint, the current colour included. `again`: a frame has the rest to do.
-rip_status gs_set_overprint(rip_context* ctx, bool overprint, bool mode);
-// Overprint mode leaves inks alone only for colours that are amounts of the output's own inks. This tells whether that
-// holds for a CMYK colour with this profile: it is the output's, or the colour has none (0 or less).
-bool gs_colorant_count_matches(rip_context* ctx, int32_t profile);
 
 // ----- dashes
 

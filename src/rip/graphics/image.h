@@ -19,7 +19,6 @@ namespace rip {
 
 struct colour_record;
 struct dev_node;
-struct operator_row;
 struct rip_path;
 
 enum class image_kind : uint8_t {
@@ -141,17 +140,6 @@ private:
     image_record before;
 };
 
-// The data of PDF images within content is read whole, even when nothing of it is drawn, because more content follows.
-enum class image_data_use : uint8_t { as_needed, whole, whole_unseen };
-
-enum class image_operator : uint8_t { image, imagemask, colorimage };
-
-// Begins an image. It is described by the PDF reader's dictionary or, when that is 0, by the operands of the operator.
-// `colour` replaces the current colour unless it is null. Returns `again` when it has pushed the frame that reads and
-// delivers the rows.
-rip_status image_setup(rip_context* ctx, image_operator called, ps_value pdf_dict, colour_record* colour,
-                       bool soft_mask_handled, bool composited = false, image_data_use use = image_data_use::as_needed);
-
 // Reads one sample of a row whose samples have 1, 2, 4, 8, 12 or 16 bits, the most significant bit first.
 inline uint32_t image_sample(const uint8_t* data, size_t index, int32_t bits) {
     switch (bits) {
@@ -184,11 +172,5 @@ image_window image_rendered_part(rip_context* ctx, const image_record& image, in
                                  int32_t margin, bool has_mask);
 // Returns the matrix for samples whose columns and rows are counted from `first`.
 rip_matrix image_matrix_from(rip_matrix matrix, sample_position first);
-
-// Prepares the chain's converters for a colour: the tables of transfer functions, black generation and undercolour
-// removal. It returns `again` when procedures have to run first; the record must stay where it is until then.
-rip_status image_colour_install(rip_context* ctx, colour_record& colour);
-
-extern const operator_row image_operators[]; // image, imagemask, colorimage
 
 } // namespace rip

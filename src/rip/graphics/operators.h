@@ -11,7 +11,6 @@ extern const operator_row matrix_operators[];
 extern const operator_row gstate_operators[];
 extern const operator_row path_operators[];
 extern const operator_row paint_operators[];
-extern const operator_row page_operators[];
 extern const operator_row upath_operators[];
 // These two belong to upath_operators.
 operator_fn op_pathforall, op_upath;
@@ -19,10 +18,7 @@ operator_fn op_pathforall, op_upath;
 extern const operator_row gstate_pdf_operators[], path_pdf_operators[];
 extern const rip_module graphics_module;
 extern const save_graphics graphics_save_hooks;
-extern const dev_class null_device, nullfilter_device, page_device, dither_device, mask_device, pagefront_device,
-    plates_device;
-extern const struct output_type raster_output_types[], reduced_output_types[], dither_output_types[],
-    plates_output_types[];
+extern const dev_class null_device, nullfilter_device;
 
 // Takes a step that changes the whole graphics state. Devices that ask for it hear of the event before and after.
 rip_status gs_run_with_events(rip_context* ctx, int32_t event, ps_value marker, state_step* step, int32_t operation);

@@ -1,22 +1,18 @@
-// The page device: the record that travels with the page-device dictionary, and what output devices give "@page" (the
-// device at the end of the chain that rasterises the page).
+// The record that travels with the page-device dictionary: what devices and marks know of the page.
 #pragma once
 
-#include "rip/colour/colour.h"
-#include "rip/graphics/device.h"
 #include "rip/graphics/matrix.h"
-#include "rip/graphics/path.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/value.h"
-#include "rip/raster/band_writer.h"
 
 #include <array>
 #include <cstdint>
-#include <memory>
 #include <string>
 #include <vector>
 
 namespace rip {
+
+struct rip_path;
 
 enum page_flags : uint32_t {
     PD_OUTPUT_PAGE = 0x2, // OutputPage is true
@@ -132,10 +128,33 @@ struct page_params : ps_object {
     page_params() : ps_object{} {}
 };
 
-// Makes a dictionary of this capacity with an empty record. Returns null when memory is short.
-ps_dict* page_dict_new(rip_context* ctx, uint32_t capacity);
 inline page_params* page_params_of(const ps_dict* dict) { return static_cast<page_params*>(dict->represents); }
-bool page_params_release(rip_context* ctx, ps_object* object);
+
+// A format word describes a plane. Its bits 23 to 29 hold the bits per pixel.
+enum bw_format : uint32_t {
+    bw_model = 0x1F,      // a process_model
+    bw_separation = 0x20, // each pixel holds the level of one colorant
+    bw_composite = 0x40,  // additive components
+    bw_composite_cmyk = 0x80,
+    bw_polarity = 0xC00, // which planes are stored inverted
+    bw_band = 0x1000,    // every format has this bit
+    bw_fixed_planes = 0x8000,
+    bw_register = 0x10000, // the buffer moves with the display list's memory
+    bw_alloc = 0x20000,    // the writer makes its own buffer
+    bw_interleaved = 0x40000,
+    bw_colorant_index = 0x780000, // a separation's place in the colour's levels; 8 if it is found by name
+    bw_key = 0xFF8073E0,          // what bw_depth_table compares
+};
+constexpr int bw_format_bits(uint32_t format) { return static_cast<int>(format >> 23 & 0x7F); }
+// Returns the bits per pixel as the field of a band format.
+constexpr uint32_t format_depth(int bits) { return static_cast<uint32_t>(bits) << 23; }
+
+// Pixels with this bit in their format grow with the ink, not with the light.
+inline constexpr uint32_t format_counts_ink = 0x400;
+// NegativePrint doesn't invert planes with this bit in their format.
+inline constexpr uint32_t format_ignores_negative = 0x800;
+// A format with this in place of a colour model takes the page's.
+inline constexpr uint32_t format_model_of_page = 15;
 
 // An output device describes its planes by sending an array of these with control::set_planes.
 struct plane_format {
@@ -144,76 +163,5 @@ struct plane_format {
     uint8_t* buffer;   // null if "@page" is to provide the memory
     int64_t stride, size;
 };
-
-struct page_output;
-
-// "@page" answers control requests by calling these functions of the output device. Any of them may be null.
-struct output_callbacks {
-    // For control::make_page_params it returns the dictionary with its page_params, or null on failure.
-    ps_dict* (*make_params)(rip_context*, page_output*) = nullptr;
-    // For control::page_start it finishes what is open and starts the next page. Without it "@page" starts the page.
-    rip_status (*end_page)(rip_context*, page_output*, int64_t argument) = nullptr;
-    // For control::page_output it renders and writes the page.
-    rip_status (*output_page)(rip_context*, page_output*, int32_t copies, bool erase, int32_t page) = nullptr;
-    // For control::device_keys it removes the keys of setpagedevice that the device accepts.
-    rip_status (*params_hook)(rip_context*, page_output*, page_params*, ps_dict* keys) = nullptr;
-    void (*close)(rip_context*, page_output*) = nullptr; // frees `job`
-};
-
-// This is the part of the private data of "@page" that the output device, the display list and the band loop see.
-// control::output_state returns it.
-struct page_output {
-    output_callbacks callbacks{};
-    void* job = nullptr; // the output device's own
-
-    std::vector<plane_format> planes;
-    std::vector<band_writer*> writers; // they paint the current band
-    std::vector<uint8_t> plate_masks;  // one for each writer
-    uint8_t plate_mask = 0;            // the plates that the next marks go to, or 0 for all
-    // Only these rows of a recorded page, counted from its top, are rendered. With `rows` 0 all of them are.
-    int32_t first_row = 0, rows = 0;
-    bool recorded = false;    // the page is kept in a display list
-    bool setup_needed = true; // the writers must be built again before the next erase
-
-    region* page_clip = nullptr;       // counted; the clip within the band
-    region* band_region = nullptr;     // counted
-    struct band_frame* band = nullptr; // while a band is rendered
-};
-
-// ----- the page device, for those who install output devices
-
-// Sends control::forget_page: the first step of `restore`.
-rip_status pd_flush(rip_context* ctx);
-// Tells whether leaving the page device would lose a half-made sheet.
-bool pd_page_pending(const gstate& current, const gstate& target);
-// Pushes the frame that leaves the current page device and calls `install`. The frame holds a reference to `argument`
-// (which may be null). `reinstate` is set when the device of a saved state comes back.
-using pd_install = rip_status(rip_context*, ps_object* argument);
-rip_status pd_change(rip_context* ctx, pd_install* install, ps_object* argument, bool reinstate, bool force_output);
-// Computes the default matrix and makes it the current CTM.
-rip_status pd_default_matrix(rip_context* ctx, page_params* page);
-// Computes device_box and imageable_box.
-rip_status pd_device_box(rip_context* ctx, page_params* page);
-// Computes placement_matrix, and from it the CTM of every state that has this record.
-rip_status pd_placement(rip_context* ctx, page_params* page);
-rip_status pd_initclip(rip_context* ctx);
-// Gives the current page's ImagingBBox in pixels, but not rounded to them. Returns false if it leaves out nothing.
-bool pd_imaging_box(const rip_context& ctx, device_box& box);
-
-// ----- output devices
-
-// OutputDevice names an output type, and its options follow after semicolons. The open function pushes the device's
-// chain and sets the callbacks of "@page". It returns configurationerror when the options make no sense.
-struct output_type {
-    const char* name;
-    rip_status (*open)(rip_context*, const char* options);
-};
-// rip/tables.cpp defines this list, which ends with null. Each of its tables ends with an empty row.
-extern const output_type* const output_type_tables[];
-// Replaces the chain by "@page", which paints marks as they come, and pushes the filters in front of it. Their list
-// ends with null, and the last one becomes the head. callbacks.close frees `job`, also after an error.
-rip_status pd_output_install(rip_context* ctx, const output_callbacks& callbacks, void* job,
-                             const char* const* filters);
-rip_status pd_install_device(rip_context* ctx, ps_dict* request);
 
 } // namespace rip

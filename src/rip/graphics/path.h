@@ -130,6 +130,8 @@ rip_status path_set_current(rip_context* ctx, rip_path* path);
 // not finite or leaves a fixed box gives rangecheck.
 rip_status path_moveto(rip_context* ctx, float x, float y);
 rip_status path_moveto_dev(rip_context* ctx, float x, float y);
+// Makes sure of a current point for what goes on from there, or returns nocurrentpoint.
+rip_status path_need_point(rip_context* ctx);
 rip_status path_rmoveto(rip_context* ctx, float dx, float dy);
 rip_status path_lineto_user(rip_context* ctx, float x, float y);
 rip_status path_rlineto(rip_context* ctx, float dx, float dy);

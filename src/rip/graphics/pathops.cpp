@@ -1,11 +1,10 @@
 // Operators that build, change and tell the current path, and paint or clip with it; and their PDF counterparts.
-#include "rip/displaylist/list.h"
-#include "rip/fonts/font.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/stroke.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
+#include "rip/tables.h"
 
 #include <algorithm>
 #include <cmath>
@@ -35,12 +34,19 @@ rip_status ps_push_user_point(rip_context* ctx, device_point p) {
     return rip_status::ok;
 }
 
+rip_status path_need_point(rip_context* ctx) {
+    if (ctx->gs->has_current_point())
+        return rip_status::ok;
+    const device_point* origin = upcalls.glyph_origin(ctx);
+    return origin ? path_moveto_dev(ctx, origin->x, origin->y) : rip_status::nocurrentpoint;
+}
+
 namespace {
 
 // A clip brought back by clippath becomes segments before it grows.
 rip_status ready_to_build(rip_context* ctx, bool needs_point) {
     if (needs_point)
-        if (rip_status status = text_need_point(ctx); failed(status))
+        if (rip_status status = path_need_point(ctx); failed(status))
             return status;
     const gstate* gs = ctx->gs;
     return gs->path->empty() && gs->path->region ? path_from_region(ctx) : rip_status::ok;
@@ -191,7 +197,7 @@ rip_status op_newpath(rip_context* ctx, ps_object*) { return gs_newpath(ctx); }
 
 rip_status op_currentpoint(rip_context* ctx, ps_object*) {
     const gstate* gs = ctx->gs;
-    const device_point* point = gs->has_current_point() ? &gs->current_point : text_glyph_origin(ctx);
+    const device_point* point = gs->has_current_point() ? &gs->current_point : upcalls.glyph_origin(ctx);
     if (!point)
         return rip_status::nocurrentpoint;
     if (gs->ctm_inv_det == 0)

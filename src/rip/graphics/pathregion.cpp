@@ -10,7 +10,6 @@
 #include "rip/graphics/upathcache.h"
 #include "rip/graphics/walk.h"
 #include "rip/kernel/numbers.h"
-#include "rip/raster/marks.h"
 
 #include <algorithm>
 #include <climits>

@@ -1,18 +1,20 @@
-// These are the records that the dictionaries of patterns, shadings and forms carry.
+// These are the records that the dictionaries of patterns and forms carry.
 #pragma once
 
-#include "rip/colour/colour.h"
-#include "rip/displaylist/list.h"
-#include "rip/functions/function.h"
+#include "rip/graphics/gstate.h"
 #include "rip/graphics/matrix.h"
 #include "rip/graphics/path.h"
 #include "rip/kernel/dict.h"
+#include "rip/kernel/numbers.h"
 
 #include <cstdint>
 #include <memory>
 #include <vector>
 
 namespace rip {
+
+class function;
+struct display_list;
 
 // Its object type is type_form.
 struct form_record : ps_object {
@@ -21,10 +23,6 @@ struct form_record : ps_object {
     ps_dict* dictionary; // The dictionary owns the record, so it isn't counted.
     float bbox[4];       // The box is x0, y0, x1, y1 in form space.
 };
-
-// Tells whether the form is large enough under this matrix for the numbers of device space. Otherwise what is recorded
-// there lacks the details that other places show.
-bool form_keeps_details(const form_record& form, const rip_matrix& ctm);
 
 struct tiling_data {
     uint8_t paint_type;    // 1 is a coloured pattern, 2 an uncoloured one.
@@ -91,22 +89,5 @@ inline void pattern_unref(rip_context* ctx, pattern_record* pattern) {
     ps_unref(ctx, pattern);
     ps_unref(ctx, dictionary);
 }
-
-// Makes the pattern of a dictionary and a matrix, which may be ps_no_value. A counted reference to the instance
-// dictionary is written to `instance`. When the answer is `again`, the pattern is complete only after the pushed frames
-// have ended, and `instance` has to stay in place until then.
-rip_status pattern_make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_value& instance);
-
-// A device that writes a page description keeps cells in a form of its own, which no other device or job can use. It
-// calls this function when it opens, when it closes and between its jobs.
-void pattern_expire_cells(rip_context* ctx);
-// True if the value is the instance of a tiling pattern whose cell has expired or waits to be recorded.
-bool pattern_has_expired(const rip_context* ctx, ps_value instance);
-// Replaces the expired instance on top of the operand stack by one that is made anew, in the same place on the page,
-// and then executes `next`. Returns `again`, unless it fails.
-rip_status pattern_renew(rip_context* ctx, ps_value next);
-
-bool pattern_record_release(rip_context* ctx, ps_object* object);
-bool form_record_release(rip_context* ctx, ps_object* object);
 
 } // namespace rip

@@ -1,8 +1,10 @@
 rip_folder(graphics
   SOURCES
     arc.cpp
+    bitrows.cpp
     clip.cpp
     clipfollower.cpp
+    colour.cpp
     ctm.cpp
     curve.cpp
     device.cpp
@@ -12,6 +14,8 @@ rip_folder(graphics
     gsparams.cpp
     gstate.cpp
     gstateops.cpp
+    halftone.cpp
+    imageplace.cpp
     matrix.cpp
     matrixops.cpp
     path.cpp
@@ -22,6 +26,7 @@ rip_folder(graphics
     region.cpp
     scan.cpp
     stroke.cpp
+    transparency.cpp
     upath.cpp
   TESTS
     device_test.cpp

@@ -1,6 +1,8 @@
 // These are the records of the control requests by which the engine's parts tell each other of transparency.
 #pragma once
 
+#include "rip/graphics/control.h"
+
 #include <cstdint>
 #include <span>
 #include <string_view>
@@ -87,5 +89,23 @@ struct tr_blend_space {
     // depend on the output.
     bool by_formula = false;
 };
+
+// ----- questions about these requests
+
+// Returns the group that the request begins, or null.
+const tr_group_params* tr_begun_group(control request, const void* data, int64_t size);
+// True if marks that are painted with these parameters simply cover what lies beneath them.
+bool tr_is_plain(const tr_params& params);
+// Returns the parameters made plain. This is how a group's marks begin: what is in force where it begins applies to the
+// group as a whole.
+tr_params tr_made_plain(tr_params params);
+// True if the control request means that the page needs a compositor.
+bool tr_makes_transparent(control request, const void* data, int64_t size);
+
+// True if the request begins a soft mask.
+bool tr_begins_mask(control request, const void* data, int64_t size);
+// True if the request begins a group whose marks must be kept apart from their backdrop, should one of them be
+// transparent. A page without bands can't look ahead, so it needs its compositor from there on.
+bool tr_begins_apart(control request, const void* data, int64_t size);
 
 } // namespace rip

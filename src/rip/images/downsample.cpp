@@ -1,7 +1,6 @@
 #include "rip/images/downsample.h"
 
 #include "rip/graphics/bitrows.h"
-#include "rip/raster/marks.h"
 
 #include <algorithm>
 #include <array>

@@ -1,6 +1,7 @@
 // Reads an image's rows, wherever they come from, and hands them to the device chain.
 #include "rip/images/imagejob.h"
 
+#include "rip/colour/colour.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/frame.h"

@@ -1,7 +1,7 @@
 // An image on its way from its data sources to the device chain.
 #pragma once
 
-#include "rip/colour/colour.h"
+#include "rip/graphics/colour.h"
 #include "rip/graphics/image.h"
 
 #include <cstddef>

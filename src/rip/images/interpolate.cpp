@@ -2,7 +2,6 @@
 
 #include "platform/vectorclones.h"
 #include "rip/graphics/bitrows.h"
-#include "rip/raster/marks.h"
 
 #include <algorithm>
 #include <cstring>

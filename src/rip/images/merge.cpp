@@ -2,12 +2,13 @@
 // under, and puts that back for as long as it hands them on; only then does it pass on the news.
 #include "rip/images/merge.h"
 
-#include "rip/colour/halftone.h"
+#include "rip/colour/blend.h"
+#include "rip/graphics/displaylist.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/image.h"
+#include "rip/graphics/pattern.h"
 #include "rip/images/mergespool.h"
 #include "rip/kernel/vm.h"
-#include "rip/page/pagedevice.h"
 
 #include <algorithm>
 #include <deque>

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "rip/graphics/device.h"
+#include "rip/graphics/image.h"
 
 namespace rip {
 

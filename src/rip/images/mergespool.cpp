@@ -3,7 +3,6 @@
 #include "rip/graphics/bitrows.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/file.h"
-#include "rip/page/pagedevice.h"
 
 #include <algorithm>
 #include <cstring>

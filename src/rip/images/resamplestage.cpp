@@ -1,12 +1,11 @@
 #include "rip/images/resamplestage.h"
 
-#include "rip/colour/colour.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/image.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/images/downsample.h"
 #include "rip/images/interpolate.h"
 #include "rip/images/maskpairing.h"
-#include "rip/page/pagedevice.h"
 
 #include <algorithm>
 #include <cmath>

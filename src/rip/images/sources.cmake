@@ -26,6 +26,7 @@ rip_folder(images
     filters/jpxtile.cpp
     filters/lzw.cpp
     filters/predictor.cpp
+    filters/registry.cpp
     filters/reusablestream.cpp
     filters/rowdecoder.cpp
     filters/tiffdecode.cpp
@@ -37,6 +38,7 @@ rip_folder(images
     mergegroups.cpp
     mergespool.cpp
     resamplestage.cpp
+    stages.cpp
   TESTS
     downsample_test.cpp
     filters/ccitt_test.cpp

@@ -1,9 +1,9 @@
 // MD5 (RFC 1321), and digests of objects.
 #include "rip/kernel/digest.h"
 
-#include "rip/functions/function.h"
+#include "rip/kernel/objects.h"
 #include "rip/kernel/vm.h"
-#include "rip/pdf/document.h"
+#include "rip/tables.h"
 
 #include <algorithm>
 #include <array>
@@ -158,7 +158,7 @@ struct walker {
                     walk(entry.value, here);
                 }
         if (dict->represents && dict->represents->type == type_function) {
-            const auto program = static_cast<const function_record*>(dict->represents)->body->program();
+            const auto program = upcalls.program_of_function(dict->represents);
             add({reinterpret_cast<const char*>(program.data()), program.size()});
         }
     }

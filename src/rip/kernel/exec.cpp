@@ -2,12 +2,11 @@
 // handlers in errordict.
 #include "rip/kernel/exec.h"
 
-#include "rip/graphics/control.h"
-#include "rip/graphics/device.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/names.h"
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
+#include "rip/tables.h"
 
 #include <algorithm>
 #include <cstring>
@@ -202,12 +201,8 @@ static inline rip_status operator_call(rip_context* ctx, ps_object* object) {
 
 // A device may know what the dictionaries don't.
 [[gnu::noinline]] static rip_status name_undefined(rip_context* ctx, ps_value name) {
-    if (ctx->gs) {
-        ps_value asked = name.literal();
-        rip_status answer = dev_control(ctx, control::operator_override, &asked);
-        if (answer != rip_status::ok)
-            return accepted(answer);
-    }
+    if (const rip_status answer = upcalls.undefined_name(ctx, name.literal()); answer != rip_status::ok)
+        return accepted(answer);
     ctx->error_object = name;
     return rip_status::undefined;
 }

@@ -1,4 +1,4 @@
-// What all filters share, the registry, and the operator that makes them.
+// What all filters share, and the operator that makes them.
 #include "rip/kernel/filter.h"
 
 #include "rip/kernel/context.h"
@@ -352,40 +352,7 @@ rip_status op_filter(rip_context* ctx, ps_object*) {
     return rip_status::ok;
 }
 
-constexpr filter_row rows[] = {
-    {"ASCIIHexDecode"_n, ascii_hex_decode_create},
-    {"ASCIIHexEncode"_n, ascii_hex_encode_create},
-    {"ASCII85Decode"_n, ascii85_decode_create},
-    {"ASCII85Encode"_n, ascii85_encode_create},
-    {"RunLengthDecode"_n, run_length_decode_create},
-    {"RunLengthEncode"_n, run_length_encode_create},
-    {"LZWDecode"_n, lzw_decode_create},
-    {"LZWEncode"_n, lzw_encode_create},
-    {"FlateDecode"_n, flate_decode_create},
-    {"FlateEncode"_n, flate_encode_create},
-    {"SubFileDecode"_n, subfile_decode_create},
-    {"NullEncode"_n, null_encode_create},
-    {"PFBDecode"_n, pfb_decode_create},
-    {"ReusableStreamDecode"_n, reusable_stream_create},
-    {"CCITTFaxDecode"_n, ccitt_decode_create},
-    {"CCITTFaxEncode"_n, ccitt_encode_create},
-    {"DCTDecode"_n, dct_decode_create},
-    {"DCTEncode"_n, dct_encode_create},
-    {"JBIG2Decode"_n, jbig2_filter_create},
-    {"JPXDecode"_n, jpx_filter_create},
-    {"TIFFDecode"_n, tiff_decode_create},
-    {"AHx"_n, ascii_hex_decode_create},
-    {"A85"_n, ascii85_decode_create},
-    {"LZW"_n, lzw_decode_create},
-    {"Fl"_n, flate_decode_create},
-    {"RL"_n, run_length_decode_create},
-    {"CCF"_n, ccitt_decode_create},
-    {"DCT"_n, dct_decode_create},
-};
-
 } // namespace
-
-const std::span<const filter_row> filter_registry = rows;
 
 const operator_row filter_operators[] = {{"filter", op_filter}, {"eexec", psop_eexec}, {}};
 

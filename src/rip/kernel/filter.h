@@ -114,7 +114,8 @@ struct filter_row {
     ps_value name;
     filter_create* create;
 };
-extern const std::span<const filter_row> filter_registry; // The full names precede PDF's abbreviations.
+// The list is in images/filters/registry.cpp. The full names precede PDF's abbreviations.
+extern const std::span<const filter_row> filter_registry;
 
 // Returns rangecheck when no filter has this name.
 ps_value filter_create_by_name(rip_context* ctx, ps_value source_or_target, ps_value name, ps_value params);
@@ -130,18 +131,7 @@ void filter_drop_new(rip_context* ctx, ps_value filter, ps_value source_or_targe
 rip_status filter_param(rip_context* ctx, ps_value params, ps_value key, int32_t& value, int32_t least, int32_t most);
 rip_status filter_param(rip_context* ctx, ps_value params, ps_value key, bool& value);
 
-// These make the codecs.
-filter_create ascii_hex_decode_create, ascii_hex_encode_create, ascii85_decode_create, ascii85_encode_create,
-    run_length_decode_create, run_length_encode_create, null_encode_create; // asciifilters.cpp
-filter_create lzw_decode_create, lzw_encode_create;                         // lzw.cpp
-filter_create flate_decode_create, flate_encode_create;                     // flate.cpp
-filter_create subfile_decode_create, pfb_decode_create;                     // subfile.cpp
-filter_create reusable_stream_create;                                       // reusablestream.cpp
-filter_create ccitt_decode_create, ccitt_encode_create;                     // ccittdecode.cpp, ccittencode.cpp
-filter_create dct_decode_create, dct_encode_create;                         // dctdecode.cpp, dctencode.cpp
-filter_create jbig2_filter_create;                                          // jbig2decode.cpp
-filter_create jpx_filter_create;                                            // jpxdecode.cpp
-filter_create tiff_decode_create;                                           // tiffdecode.cpp
+filter_create subfile_decode_create, pfb_decode_create;
 
 // Makes an executable file that decrypts the private part of a Type 1 font.
 ps_value eexec_decode_new(rip_context* ctx, ps_value source);
@@ -168,10 +158,6 @@ struct crypt_request {
 };
 ps_value crypt_decode_new(rip_context* ctx, ps_value source, void* security, int32_t number, int32_t generation,
                           ps_value filter_name);
-
-// Makes an independent copy of a ReusableStreamDecode file at the same position, in global VM when `global` is
-// attr_global. Any other file is a typecheck.
-ps_value reusable_stream_copy(rip_context* ctx, ps_object* file, uint32_t global);
 
 rip_status psop_eexec(rip_context* ctx, ps_object* self);
 extern const operator_row filter_operators[]; // filter, eexec

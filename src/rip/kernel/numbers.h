@@ -3,6 +3,7 @@
 
 #include "rip/kernel/value.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdarg>
 #include <cstdint>
@@ -56,6 +57,28 @@ int64_t float_to_fixed12(float x);
 int64_t round_down_to_multiple(int64_t a, int64_t b); // When b is 0, both return a.
 int64_t round_up_to_multiple(int64_t a, int64_t b);
 float fast_hypot(float a, float b);
+
+// Rounds toward minus infinity; what doesn't fit becomes the nearest end.
+inline int32_t float_to_int_sat(float x) {
+    if (x >= 2147483648.0F || std::isnan(x))
+        return 2147483647;
+    return x > -2147483648.0F ? static_cast<int32_t>(std::floor(x)) : -2147483647;
+}
+
+struct float_range {
+    float lo, hi;
+
+    bool operator==(const float_range&) const = default;
+    // Tells where a value lies in the range, from 0 at the lower end to 1 at the upper one.
+    float share_of(float value) const {
+        const float share = (value - lo) / (hi - lo);
+        return share > 0 ? std::min(share, 1.0F) : 0; // A NaN gives 0.
+    }
+};
+struct float_scale {
+    float offset, scale;
+    float operator()(float x) const { return offset + scale * x; }
+};
 
 // Writes scaled / 10^digits in decimal, without trailing zeros, and returns the end. It writes at most 24 characters.
 char* format_scaled(char* out, int64_t scaled, int digits); // There may be 0 to 18 digits.

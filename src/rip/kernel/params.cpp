@@ -1,8 +1,6 @@
 // User parameters, and the small operators that read or change the interpreter's state.
 #include "rip/kernel/params.h"
 
-#include "rip/graphics/control.h"
-#include "rip/graphics/device.h"
 #include "rip/kernel/exec.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"

@@ -4,11 +4,10 @@
 #include "platform/file.h"
 #include "platform/inflate.h"
 #include "platform/paths.h"
-#include "rip/fonts/cff/opentype.h"
-#include "rip/fonts/truetype/sfnt.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/fileglobals.h"
 #include "rip/kernel/romimage.h"
+#include "rip/tables.h"
 
 #include <algorithm>
 #include <map>
@@ -116,29 +115,6 @@ protected:
 
 // ----- base fonts
 
-// The contours of this installed font run clockwise, and those of all other standard fonts counterclockwise. The
-// direction counts when glyphs and other shapes are filled as one path.
-constexpr std::string_view clockwise_font = "StandardSymbolsPS";
-
-// Returns the outlines of an OpenType font as a program that defines them, or null if the file isn't one.
-bytes_ptr read_base_font(const std::string& path, std::string_view name) {
-    constexpr int64_t most_bytes = 1 << 26;
-    const byte_buffer bytes = platform::read_file(path, most_bytes);
-    sfnt_file file;
-    if (!file.open(bytes))
-        return nullptr;
-    byte_buffer outlines =
-        cff_of_opentype(file, name == clockwise_font ? contour_direction::reversed : contour_direction::as_given);
-    if (outlines.empty())
-        return nullptr;
-    const std::string program =
-        "%!PS-Adobe-3.0 Resource-FontSet\n%%VMlocation: global\n/FontSetInit /ProcSet findresource "
-        "begin\n/" +
-        std::string(name) + ' ' + std::to_string(outlines.size()) + " StartData ";
-    outlines.insert(outlines.begin(), program.begin(), program.end());
-    return std::make_shared<const byte_buffer>(std::move(outlines));
-}
-
 // The tree's own files name fonts by what they stand for; the fonts themselves are installed on the machine.
 class font_volume final : public rom_volume {
 public:
@@ -153,7 +129,7 @@ public:
             return rip_status::undefinedfilename;
         if (mode & ~uint32_t{mode_read})
             return rip_status::invalidfileaccess;
-        bytes_ptr bytes = shared_bytes(path, [&] { return read_base_font(path, name); });
+        bytes_ptr bytes = shared_bytes(path, [&] { return upcalls.base_font_program(path, name); });
         if (!bytes)
             return rip_status::ioerror;
         return ps_file_of_memory(ctx, bytes->data(), static_cast<int64_t>(bytes->size()), bytes, full_name);

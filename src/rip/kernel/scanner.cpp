@@ -677,7 +677,7 @@ static ps_value hex_collect(rip_context* ctx, scan_state& state) {
 static ps_value ascii85_collect(rip_context* ctx, scan_state& state) {
     if (!state.pending) {
         ps_ref(state.file);
-        ps_value decoder = ascii85_decode_create(ctx, state.file, rip_status::ok);
+        ps_value decoder = filter_create_by_name(ctx, state.file, "ASCII85Decode"_n, rip_status::ok);
         if (decoder.is_error()) {
             ps_unref(ctx, state.file);
             return decoder;

@@ -27,7 +27,7 @@ else()
   message(FATAL_ERROR "${cmaps} is missing: run scripts/setup")
 endif()
 
-set(fallback "${CMAKE_SOURCE_DIR}/data/fonts/fallback.ttf")
+set(fallback "${PROJECT_SOURCE_DIR}/data/fonts/fallback.ttf")
 list(APPEND rom_files "${fallback}")
 list(APPEND rom_trees "%ttfont%n019002g_V8_1.ttf=${fallback}")
 

@@ -3,10 +3,14 @@
 // The output device's callback runs as a frame of its own and is called after each step. It begins a replay (another
 // frame), takes the band's rows when that has ended, and moves on. Nothing here waits: an instance can be interrupted
 // between any two marks.
+#include "rip/page/bandloop.h"
+
+#include "rip/colour/colour.h"
 #include "rip/displaylist/devices.h"
 #include "rip/displaylist/player.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
+#include "rip/page/page.h"
 #include "rip/page/pagedevice.h"
 
 #include <algorithm>
@@ -342,22 +346,5 @@ rip_status dl_page_discard(rip_context* ctx, bool keep) {
     }
     return dev_open_chain(ctx);
 }
-
-// ----- the folder's own part of a context
-
-namespace {
-
-rip_status create(rip_context* ctx) {
-    ctx->lists = new display_list_globals;
-    ctx->lists->memory.limit = mem_reserved(ctx) / 2;
-    ctx->lists->with_cells.whole = &ctx->lists->memory;
-    return rip_status::ok;
-}
-
-void destroy(rip_context* ctx) { delete std::exchange(ctx->lists, nullptr); }
-
-} // namespace
-
-const rip_module display_list_module = {"displaylist", create, nullptr, destroy};
 
 } // namespace rip

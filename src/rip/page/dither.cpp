@@ -6,10 +6,12 @@
 #include "rip/graphics/operators.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
+#include "rip/page/page.h"
 #include "rip/page/pagedevice.h"
 #include "rip/page/pagerender.h"
 #include "rip/page/rasterjob.h"
 #include "rip/raster/marks.h"
+#include "rip/raster/pageoutput.h"
 #include "rip/transparency/compositor.h"
 
 #include <algorithm>

@@ -3,6 +3,7 @@
 
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/vm.h"
+#include "rip/page/page.h"
 #include "rip/page/pagedevice.h"
 #include "rip/raster/indexed.h"
 
@@ -169,43 +170,6 @@ rip_status planes_end_page(rip_context* ctx, plane_set& planes) {
     }
     planes.clear();
     return status;
-}
-
-// ----- rows as files have them
-
-void rows_to_file_order(const uint8_t* source, int64_t source_stride, uint8_t* target, int32_t bits, int32_t width,
-                        int32_t rows) {
-    const int64_t row_bytes = (static_cast<int64_t>(bits) * width + 7) / 8;
-    for (int32_t row = 0; row < rows; ++row, source += source_stride, target += row_bytes) {
-        switch (bits) {
-        case 1:
-            for (int64_t i = 0; i < row_bytes; ++i) {
-                uint8_t b = source[i];
-                b = static_cast<uint8_t>(b >> 4 | b << 4);
-                b = static_cast<uint8_t>((b & 0xCC) >> 2 | (b & 0x33) << 2);
-                target[i] = static_cast<uint8_t>((b & 0xAA) >> 1 | (b & 0x55) << 1);
-            }
-            break;
-        case 4:
-            for (int64_t i = 0; i < row_bytes; ++i)
-                target[i] = static_cast<uint8_t>(source[i] >> 4 | source[i] << 4);
-            break;
-        case 24:
-            for (int32_t x = 0; x < width; ++x)
-                std::memcpy(target + 3 * x, source + 4 * x, 3);
-            break;
-        case 48:
-            for (int32_t x = 0; x < width; ++x)
-                std::memcpy(target + 6 * x, source + 8 * x, 6);
-            break;
-        default:
-            std::memcpy(target, source, static_cast<size_t>(row_bytes));
-            break;
-        }
-        // Bands hold anything behind their last pixel, but the same page must give the same file.
-        if (const auto used = static_cast<int>(static_cast<int64_t>(bits) * width % 8); used && row_bytes > 0)
-            target[row_bytes - 1] &= static_cast<uint8_t>(0xFF00 >> used);
-    }
 }
 
 } // namespace rip

@@ -3,6 +3,7 @@
 
 #include "rip/graphics/pagerecord.h"
 #include "rip/raster/backend.h"
+#include "rip/raster/pageoutput.h"
 
 #include <memory>
 #include <string>

@@ -2,6 +2,7 @@
 #include "rip/graphics/graphicstest.h"
 #include "rip/graphics/image.h"
 #include "rip/graphics/pagerecord.h"
+#include "rip/page/page.h"
 
 #include <cstring>
 

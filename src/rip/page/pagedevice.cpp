@@ -2,6 +2,9 @@
 // is a frame that goes on where it was.
 #include "rip/page/pagedevice.h"
 
+#include "rip/page/page.h"
+
+#include "rip/colour/colour.h"
 #include "rip/colour/halftone.h"
 #include "rip/fonts/font.h"
 #include "rip/graphics/gstate.h"
@@ -117,7 +120,7 @@ struct device_frame {
         finished,
     };
 
-    pd_install* function;
+    device_install* function;
     ps_object* argument; // counted
     ps_dict* old_dict;   // counted; null once nothing needs to be put back
     dev_node* old_chain; // counted
@@ -569,6 +572,23 @@ rip_status merge_request(rip_context* ctx, ps_object* argument) {
     return rip_status::ok;
 }
 
+// Pushes the frame that leaves the current page device and calls `install`. `reinstate` is set when the device of a
+// saved state comes back.
+rip_status change_device(rip_context* ctx, device_install* install, ps_object* argument, bool reinstate,
+                         bool force_output) {
+    auto* frame = ps_push_frame<device_frame>(ctx, 0, "@setdevice"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->function = install;
+    frame->argument = argument;
+    if (argument)
+        ps_ref(argument);
+    frame->reinstate = reinstate;
+    frame->force_output = force_output;
+    frame->at = ctx->gs->page_dict ? device_frame::end_page : device_frame::install;
+    return rip_status::again;
+}
+
 rip_status op_setpagedevice(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
@@ -577,7 +597,7 @@ rip_status op_setpagedevice(rip_context* ctx, ps_object*) {
     auto* request = ctx->op->as<ps_dict>();
     if (!ctx->gs->page_dict && ps_dict_get(request, "OutputDevice"_n) == ps_no_value)
         return rip_status::configurationerror;
-    const rip_status status = pd_change(ctx, merge_request, request, false, false);
+    const rip_status status = change_device(ctx, merge_request, request, false, false);
     if (!failed(status))
         ps_pop(ctx);
     return status;
@@ -760,21 +780,8 @@ rip_status op_nulldevice(rip_context* ctx, ps_object*) {
 
 } // namespace
 
-rip_status pd_change(rip_context* ctx, pd_install* install, ps_object* argument, bool reinstate, bool force_output) {
-    auto* frame = ps_push_frame<device_frame>(ctx, 0, "@setdevice"_n);
-    if (!frame)
-        return rip_status::execstackoverflow;
-    frame->function = install;
-    frame->argument = argument;
-    if (argument)
-        ps_ref(argument);
-    frame->reinstate = reinstate;
-    frame->force_output = force_output;
-    frame->at = ctx->gs->page_dict ? device_frame::end_page : device_frame::install;
-    return rip_status::again;
-}
-
-bool pd_page_pending(const gstate& current, const gstate& target) {
+// Tells whether leaving the page device would lose a half-made sheet.
+static bool is_page_pending(const gstate& current, const gstate& target) {
     const page_params *page = current.page_device, *next = target.page_device;
     if (!page)
         return false;
@@ -782,7 +789,9 @@ bool pd_page_pending(const gstate& current, const gstate& target) {
            (page->pd_flags & PD_SIGNATURE && page->signature_cell != 0 && !(next && next->pd_flags & PD_SIGNATURE));
 }
 
-rip_status pd_flush(rip_context* ctx) { return dev_control(ctx, control::forget_page); }
+rip_status pd_leave(rip_context* ctx, device_install* install, ps_object* argument, const gstate& target) {
+    return change_device(ctx, install, argument, true, is_page_pending(*ctx->gs, target));
+}
 
 const operator_row page_operators[] = {
     {"setpagedevice", op_setpagedevice},

@@ -3,8 +3,10 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/image.h"
 #include "rip/graphics/operators.h"
+#include "rip/page/page.h"
 #include "rip/page/pagerender.h"
 #include "rip/raster/levels.h"
+#include "rip/raster/pageoutput.h"
 #include "rip/transparency/compositor.h"
 
 #include <algorithm>

@@ -1,6 +1,7 @@
 // Where the page lies on the medium, and the medium in the raster.
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"
+#include "rip/page/page.h"
 #include "rip/page/pagedevice.h"
 
 #include <algorithm>

@@ -1,4 +1,5 @@
 // The page device's record: its life, and what a page-device dictionary asks for.
+#include "rip/page/page.h"
 #include "rip/page/pagedevice.h"
 
 #include "rip/graphics/gstate.h"

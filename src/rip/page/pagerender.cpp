@@ -1,9 +1,10 @@
 #include "rip/page/pagerender.h"
 
+#include "rip/colour/colour.h"
 #include "rip/colour/overprint.h"
 #include "rip/colour/planes.h"
-#include "rip/displaylist/list.h"
 #include "rip/graphics/curve.h"
+#include "rip/graphics/displaylist.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/regionbuilder.h"
@@ -12,9 +13,12 @@
 #include "rip/kernel/memory.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
+#include "rip/page/bandloop.h"
+#include "rip/page/page.h"
 #include "rip/page/pagedevice.h"
 #include "rip/raster/levels.h"
 #include "rip/raster/marks.h"
+#include "rip/raster/pageoutput.h"
 #include "rip/transparency/compositor.h"
 
 #include <algorithm>

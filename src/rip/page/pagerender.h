@@ -4,10 +4,9 @@
 // at a time, and the list paints the page once for each.
 #pragma once
 
-#include "rip/graphics/image.h"
-#include "rip/graphics/pagerecord.h"
 #include "rip/page/spotmarks.h"
 #include "rip/raster/band_writer.h"
+#include "rip/raster/pageoutput.h"
 
 #include <cstdint>
 #include <memory>

@@ -1,11 +1,11 @@
 // Which band writers a page has, and where their pixels lie.
-#include "rip/displaylist/list.h"
 #include "rip/displaylist/store.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/memory.h"
 #include "rip/page/pagedevice.h"
 #include "rip/page/pagerender.h"
 #include "rip/page/rasterjob.h"
+#include "rip/raster/pageoutput.h"
 #include "rip/raster/writers.h"
 
 #include <algorithm>

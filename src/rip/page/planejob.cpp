@@ -2,6 +2,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/page/errordiffusion.h"
+#include "rip/page/page.h"
 #include "rip/page/pagedevice.h"
 #include "rip/page/rasterjob.h"
 

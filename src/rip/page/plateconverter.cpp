@@ -5,6 +5,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/image.h"
 #include "rip/graphics/operators.h"
+#include "rip/page/page.h"
 #include "rip/page/pagedevice.h"
 #include "rip/page/rasterjob.h"
 #include "rip/transparency/compositor.h"

@@ -1,11 +1,13 @@
 #include "rip/page/rasterjob.h"
 
 #include "rip/colour/cms.h"
-#include "rip/displaylist/list.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
+#include "rip/page/bandloop.h"
+#include "rip/page/page.h"
 #include "rip/page/pagedevice.h"
+#include "rip/raster/pageoutput.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,6 +2,7 @@
 // down, a band or a whole page at a time.
 #pragma once
 
+#include "rip/graphics/colour.h"
 #include "rip/graphics/pagerecord.h"
 #include "rip/page/output.h"
 
@@ -93,16 +94,6 @@ private:
 // stands in front of "@page", behind the colour management that the options may ask for.
 rip_status raster_job_install(rip_context* ctx, std::unique_ptr<raster_job> job, std::vector<plane_format> planes,
                               bool whole_page, const char* filter = nullptr);
-
-// Returns the bits per pixel as the field of a band format.
-constexpr uint32_t format_depth(int bits) { return static_cast<uint32_t>(bits) << 23; }
-
-// Pixels with this bit in their format grow with the ink, not with the light.
-inline constexpr uint32_t format_counts_ink = 0x400;
-// NegativePrint doesn't invert planes with this bit in their format.
-inline constexpr uint32_t format_ignores_negative = 0x800;
-// A format with this in place of a colour model takes the page's.
-inline constexpr uint32_t format_model_of_page = 15;
 
 // Returns the format that stands for one plane for each plate of the page.
 constexpr uint32_t plates_format(int bits) {

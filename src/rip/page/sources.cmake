@@ -2,6 +2,7 @@ rip_folder(page
   SOURCES
     bandloop.cpp
     dither.cpp
+    erase.cpp
     errordiffusion.cpp
     output.cpp
     pagedevice.cpp

@@ -5,7 +5,7 @@
 // kept, and the second mark is painted on those.
 #pragma once
 
-#include "rip/colour/colour.h"
+#include "rip/graphics/colour.h"
 #include "rip/raster/band_writer.h"
 
 #include <cstdint>

@@ -1,13 +1,12 @@
 #include "rip/patterns/blendops.h"
 
 #include "rip/colour/blend.h"
+#include "rip/colour/colour.h"
 #include "rip/colour/colourinternal.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/image.h"
 #include "rip/kernel/frame.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
-#include "rip/page/pagedevice.h"
 #include "rip/tables.h"
 
 #include <algorithm>

@@ -8,8 +8,8 @@
 // times over, it is begun again from the last shape to the first, and each pixel keeps its first colour.
 #include "rip/colour/sampleconverter.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/vm.h"
-#include "rip/page/pagedevice.h"
 #include "rip/patterns/rows.h"
 
 #include <algorithm>

@@ -3,10 +3,10 @@
 #include "rip/colour/blend.h"
 #include "rip/displaylist/store.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/losses.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
-#include "rip/page/pagedevice.h"
 #include "rip/patterns/rows.h"
 
 #include <algorithm>

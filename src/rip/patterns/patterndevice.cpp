@@ -1,17 +1,14 @@
 // "@pattern": stands in front of the devices that mark while the colour is a pattern. It clips to the shape of each
 // mark and paints the pattern there.
-#include "rip/colour/colour.h"
-#include "rip/colour/overprint.h"
 #include "rip/colour/planes.h"
 #include "rip/displaylist/tiles.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/image.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/graphics/stroke.h"
 #include "rip/graphics/transparency.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
-#include "rip/page/pagedevice.h"
-#include "rip/page/pagerender.h"
 #include "rip/patterns/shading.h"
 #include "rip/raster/marks.h"
 

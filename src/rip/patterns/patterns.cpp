@@ -1,14 +1,18 @@
 // makepattern. A tiling pattern's cell is recorded once; a shading pattern's dictionary is read into a record.
+#include "rip/patterns/patterns.h"
+
+#include "rip/colour/colour.h"
 #include "rip/displaylist/devices.h"
 #include "rip/displaylist/finecells.h"
+#include "rip/displaylist/list.h"
 #include "rip/displaylist/store.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/graphics/pattern.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/guard.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/stackops.h"
 #include "rip/kernel/vm.h"
-#include "rip/page/pagedevice.h"
 #include "rip/patterns/shading.h"
 
 #include <algorithm>
@@ -443,6 +447,14 @@ const pattern_record& record_of(ps_value instance) {
     return *static_cast<const pattern_record*>(instance.as<ps_dict>()->represents);
 }
 
+// True if the value is the instance of a tiling pattern whose cell has expired or waits to be recorded.
+bool has_expired(const rip_context* ctx, ps_value instance) {
+    const ps_object* record = ps_is_dict(instance) ? instance.as<ps_dict>()->represents : nullptr;
+    if (!record || record->type != type_pattern || !record_of(instance).tiling)
+        return false;
+    return record_of(instance).tiling->waits || record_of(instance).id < ctx->lists->first_usable_cell;
+}
+
 // Runs the PaintProc of an expired pattern once more, in black and with the page's default matrix.
 struct renewal_frame {
     enum class step : uint8_t { prepare, record, deliver, finished };
@@ -456,8 +468,7 @@ struct renewal_frame {
         const rip_matrix page = gs_default_matrix(ctx->gs);
         if (at == step::prepare) {
             // A restore has emptied the dictionary if that is newer than the save.
-            if (old.renewed && old.renewed->represents && old.renewed_for == page &&
-                !pattern_has_expired(ctx, old.renewed)) {
+            if (old.renewed && old.renewed->represents && old.renewed_for == page && !has_expired(ctx, old.renewed)) {
                 at = step::finished;
                 RETURN_IF_FAILED(ps_push_ref(ctx, old.renewed));
                 return next;
@@ -669,7 +680,7 @@ rip_status pattern_make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, 
     return make(ctx, dictionary, matrix, instance, false);
 }
 
-rip_status op_makepattern(rip_context* ctx, ps_object*) {
+static rip_status op_makepattern(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 2))
         return rip_status::stackunderflow;
     if (!ps_is_dict(ctx->op[-1]))
@@ -688,14 +699,9 @@ void pattern_expire_cells(rip_context* ctx) {
         ctx->lists->first_usable_cell = ctx->lists->last_pattern_id + 1;
 }
 
-bool pattern_has_expired(const rip_context* ctx, ps_value instance) {
-    const ps_object* record = ps_is_dict(instance) ? instance.as<ps_dict>()->represents : nullptr;
-    if (!record || record->type != type_pattern || !record_of(instance).tiling)
-        return false;
-    return record_of(instance).tiling->waits || record_of(instance).id < ctx->lists->first_usable_cell;
-}
-
 rip_status pattern_renew(rip_context* ctx, ps_value next) {
+    if (!has_expired(ctx, *ctx->op))
+        return rip_status::ok;
     auto* frame = ps_push_frame<renewal_frame>(ctx, 0, "makepattern"_n);
     if (!frame)
         return rip_status::execstackoverflow;
@@ -719,5 +725,7 @@ bool pattern_record_release(rip_context* ctx, ps_object* object) {
     ps_unref(ctx, pattern->box_path);
     return true;
 }
+
+const operator_row pattern_operators[] = {{"makepattern", op_makepattern}, {}};
 
 } // namespace rip

@@ -1,9 +1,13 @@
 // The seven types of shadings read this data from their dictionaries. The part that they share is shading_record.
 #pragma once
 
+#include "rip/functions/function.h"
+#include "rip/graphics/device.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/graphics/pattern.h"
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 namespace rip {
@@ -47,9 +51,6 @@ extern shading_painter* const shading_painters[8]; // The index is the ShadingTy
 // Marks are painted long after the operator that made them. There an error of a shading would cost the page, so it
 // becomes a loss, and `otherwise` takes its place. Other failures tell of the run and stay.
 rip_status shading_tolerate(rip_context* ctx, rip_status status, rip_status otherwise = rip_status::ok);
-
-// Paints the cells of a tiling pattern that meet the current clip. After `again` it has pushed frames.
-rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool is_stroke, dev_node* node);
 
 extern const dev_class pattern_device; // Its name is "@pattern".
 

@@ -1,16 +1,16 @@
 // Reading shading dictionaries.
+#include "rip/graphics/pagerecord.h"
 #include "rip/patterns/shading.h"
 
 #include "rip/colour/cie.h"
 #include "rip/colour/colourinternal.h"
-#include "rip/displaylist/store.h"
 #include "rip/colour/overprint.h"
-#include "rip/page/pagedevice.h"
+#include "rip/displaylist/store.h"
 #include "rip/kernel/file.h"
+#include "rip/kernel/losses.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
-#include "rip/kernel/losses.h"
 #include "rip/patterns/rows.h"
 
 #include <algorithm>

@@ -2,6 +2,7 @@
 //
 // Content keeps a fill and a stroke colour of its own. Only when something is painted does one of them become the
 // current colour, so that the device chain hears of colours that are used.
+#include "rip/colour/colour.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/graphics/pattern.h"

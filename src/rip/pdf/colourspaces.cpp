@@ -4,6 +4,7 @@
 // device knows the profile, and the space that stands for it.
 #include "rip/colour/ciespace.h"
 #include "rip/colour/cms.h"
+#include "rip/colour/colour.h"
 #include "rip/graphics/device.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"

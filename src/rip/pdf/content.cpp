@@ -3,6 +3,7 @@
 // It lives in an "@PDFfileexec" frame. Every step may push further frames and come back at the next stage, so forms in
 // forms need no machine stack.
 #include "rip/colour/cms.h"
+#include "rip/colour/colour.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/exec.h"
 #include "rip/kernel/file.h"

@@ -1,7 +1,7 @@
 // A running content stream of a PDF page, form or annotation.
 #pragma once
 
-#include "rip/colour/colour.h"
+#include "rip/graphics/colour.h"
 #include "rip/graphics/control.h"
 #include "rip/graphics/matrix.h"
 #include "rip/graphics/region.h"

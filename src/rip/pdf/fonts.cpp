@@ -12,7 +12,6 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
-#include "rip/page/pagedevice.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,9 +1,9 @@
 // Fonts of PDF content: which glyphs codes stand for, and how far they advance.
 #pragma once
 
-#include "rip/colour/colour.h"
 #include "rip/fonts/cmap.h"
 #include "rip/fonts/font.h"
+#include "rip/graphics/colour.h"
 #include "rip/pdf/document.h"
 
 #include <array>

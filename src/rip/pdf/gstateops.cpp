@@ -1,5 +1,4 @@
 // q, Q, i and gs.
-#include "rip/colour/halftone.h"
 #include "rip/functions/function.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"

@@ -1,15 +1,14 @@
 // Images: those within the content (BI ... ID ... EI), and the painting that image XObjects share with them.
-#include "rip/graphics/image.h"
 
 #include "rip/colour/cie.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
+#include "rip/images/images.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/stackops.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
-#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <span>

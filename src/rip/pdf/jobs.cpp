@@ -1,6 +1,5 @@
 // PDFfile, PDFpage and PDFexec: how PostScript opens a PDF file and runs what is in it. And the small operators of
 // content streams.
-#include "rip/colour/halftone.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/kernel/file.h"

@@ -3,7 +3,9 @@
 // The chain is told of marked content. "@pdf_optional_content" stands in front of it when the document has layers, and
 // lets no marks pass between a BDC that hides and its EMC.
 #include "rip/graphics/device.h"
+#include "rip/graphics/displaylist.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/image.h"
 #include "rip/graphics/operators.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/numbers.h"

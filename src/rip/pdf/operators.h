@@ -2,13 +2,12 @@
 #pragma once
 
 #include "rip/graphics/gstate.h"
-#include "rip/page/pagedevice.h"
+#include "rip/kernel/config.h"
 #include "rip/kernel/frame.h"
+#include "rip/kernel/losses.h"
 #include "rip/pdf/exec_state.h"
 #include "rip/pdf/resources.h"
 #include "rip/tables.h"
-#include "rip/kernel/losses.h"
-#include "rip/kernel/config.h"
 
 #include <optional>
 

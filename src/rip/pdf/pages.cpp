@@ -1,10 +1,8 @@
 // Pages by number, and what PostScript may ask about them: boxes, rotation, their count.
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
-#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
-#include "rip/page/pagedevice.h"
 #include "rip/pdf/document.h"
 #include "rip/pdf/exec_state.h"
 #include "rip/pdf/operators.h"

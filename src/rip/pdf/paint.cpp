@@ -5,12 +5,11 @@
 #include "rip/colour/overprint.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
-#include "rip/graphics/pattern.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/vm.h"
-#include "rip/page/pagedevice.h"
+#include "rip/patterns/patterns.h"
 #include "rip/pdf/fonts.h"
 #include "rip/pdf/operators.h"
-#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,12 +1,12 @@
 // Patterns are made when content first paints with them. Each lies in the space of the stream that names it, whatever
 // has been done to the CTM since, so every stream has its own.
-#include "rip/graphics/pattern.h"
+#include "rip/colour/colour.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
+#include "rip/patterns/patterns.h"
 #include "rip/pdf/operators.h"
-#include "rip/page/pagedevice.h"
 
 #include <algorithm>
 #include <utility>

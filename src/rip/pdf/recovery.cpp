@@ -2,6 +2,7 @@
 // it is undone, the loss is told, and the content goes on with the next one.
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/losses.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"

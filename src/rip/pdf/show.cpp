@@ -9,12 +9,10 @@
 #include "rip/graphics/operators.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
-#include "rip/page/pagedevice.h"
 #include "rip/pdf/bitmapglyphs.h"
 #include "rip/pdf/devicetext.h"
 #include "rip/pdf/fonts.h"
 #include "rip/pdf/operators.h"
-#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -1,6 +1,7 @@
 // Transparency as the devices are told of it: opacities, blend modes and soft masks before each mark that they change,
 // and groups around the marks of pages, forms and masks.
 #include "rip/colour/cie.h"
+#include "rip/colour/colour.h"
 #include "rip/functions/function.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"

@@ -1,12 +1,10 @@
 // Do: forms, images and PostScript from the resources.
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
-#include "rip/graphics/pattern.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
-#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <array>

@@ -5,7 +5,6 @@
 #include "rip/kernel/filter.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
-#include "rip/page/rasterjob.h"
 #include "rip/raster/backendfiles.h"
 
 #include <algorithm>
@@ -444,5 +443,42 @@ const raster_backend raster_backend_table[] = {
     {"pdfraster", pdf_output_open},
     {},
 };
+
+// ----- rows as files have them
+
+void rows_to_file_order(const uint8_t* source, int64_t source_stride, uint8_t* target, int32_t bits, int32_t width,
+                        int32_t rows) {
+    const int64_t row_bytes = (static_cast<int64_t>(bits) * width + 7) / 8;
+    for (int32_t row = 0; row < rows; ++row, source += source_stride, target += row_bytes) {
+        switch (bits) {
+        case 1:
+            for (int64_t i = 0; i < row_bytes; ++i) {
+                uint8_t b = source[i];
+                b = static_cast<uint8_t>(b >> 4 | b << 4);
+                b = static_cast<uint8_t>((b & 0xCC) >> 2 | (b & 0x33) << 2);
+                target[i] = static_cast<uint8_t>((b & 0xAA) >> 1 | (b & 0x55) << 1);
+            }
+            break;
+        case 4:
+            for (int64_t i = 0; i < row_bytes; ++i)
+                target[i] = static_cast<uint8_t>(source[i] >> 4 | source[i] << 4);
+            break;
+        case 24:
+            for (int32_t x = 0; x < width; ++x)
+                std::memcpy(target + 3 * x, source + 4 * x, 3);
+            break;
+        case 48:
+            for (int32_t x = 0; x < width; ++x)
+                std::memcpy(target + 6 * x, source + 8 * x, 6);
+            break;
+        default:
+            std::memcpy(target, source, static_cast<size_t>(row_bytes));
+            break;
+        }
+        // Bands hold anything behind their last pixel, but the same page must give the same file.
+        if (const auto used = static_cast<int>(static_cast<int64_t>(bits) * width % 8); used && row_bytes > 0)
+            target[row_bytes - 1] &= static_cast<uint8_t>(0xFF00 >> used);
+    }
+}
 
 } // namespace rip

@@ -4,10 +4,10 @@
 // packed least significant bit first; rows are written as 64-bit words, so a stride is a multiple of 8.
 #pragma once
 
-#include "rip/colour/colour.h"
 #include "rip/graphics/glyph.h"
 #include "rip/graphics/image.h"
 #include "rip/graphics/matrix.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/graphics/region.h"
 #include "rip/kernel/value.h"
 
@@ -16,23 +16,6 @@
 #include <span>
 
 namespace rip {
-
-// A format word describes a plane. Its bits 23 to 29 hold the bits per pixel.
-enum bw_format : uint32_t {
-    bw_model = 0x1F,      // a process_model
-    bw_separation = 0x20, // each pixel holds the level of one colorant
-    bw_composite = 0x40,  // additive components
-    bw_composite_cmyk = 0x80,
-    bw_polarity = 0xC00, // which planes are stored inverted
-    bw_band = 0x1000,    // every format has this bit
-    bw_fixed_planes = 0x8000,
-    bw_register = 0x10000, // the buffer moves with the display list's memory
-    bw_alloc = 0x20000,    // the writer makes its own buffer
-    bw_interleaved = 0x40000,
-    bw_colorant_index = 0x780000, // a separation's place in the colour's levels; 8 if it is found by name
-    bw_key = 0xFF8073E0,          // what bw_depth_table compares
-};
-constexpr int bw_format_bits(uint32_t format) { return static_cast<int>(format >> 23 & 0x7F); }
 
 // A hairline is one pixel wide. Its ends are given in pixels with 12 fraction bits.
 struct hairline {

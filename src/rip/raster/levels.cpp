@@ -1,7 +1,7 @@
 // What the current colour means for a plane.
 #include "rip/raster/levels.h"
 
-#include "rip/colour/colourinternal.h"
+#include "rip/colour/colour.h"
 #include "rip/graphics/gstate.h"
 
 #include <algorithm>

@@ -11,18 +11,7 @@ namespace rip {
 // The separation of this name holds the page's opacity.
 inline constexpr ps_value alpha_plate = "VEXAAlphaAsSpot"_n;
 
-// gstate::transfer_samples points to this table. It has the level that each colorant gets where a colour says nothing
-// about it.
-struct colorant_levels : ps_object { // type_transfer
-    struct row {
-        ps_value name;
-        uint16_t level;
-    };
-    int32_t count;
-    row rows[1]; // the allocation has room for `count` of them
-};
-
-// Looks a colorant up in that table. Returns level_full_light when no entry applies.
+// Looks a colorant up in the colorant_levels of the graphics state. Returns level_full_light when no entry applies.
 uint16_t colorant_value_by_name(const rip_context* ctx, ps_value name);
 // Returns the level of a colorant in the current colour, or level_unpainted when the colour leaves it alone. `index` is
 // its place among the process colorants, or negative.

@@ -122,24 +122,6 @@ template<class Run> void glyph_row_runs(const uint8_t* bits, int32_t width, Run&
 
 } // namespace
 
-bool bitrow_find_run(const uint8_t* bits, int32_t from, int32_t end, int32_t& run_start, int32_t& run_end) {
-    // The first bit from `at` on that equals `set`.
-    const auto find = [&](int32_t at, bool set) {
-        const uint8_t flip = set ? 0 : 0xFF;
-        for (; at < end; at = (at | 7) + 1) {
-            const auto rest = static_cast<uint8_t>((bits[at >> 3] ^ flip) & 0xFF >> (at & 7));
-            if (rest)
-                return std::min((at & ~7) + std::countl_zero(rest), end);
-        }
-        return end;
-    };
-    run_start = find(from, true);
-    if (run_start >= end)
-        return false;
-    run_end = find(run_start, false);
-    return true;
-}
-
 void paint_region(rip_context* ctx, const band_writer& w, const region& shape, const solid_paint& paint) {
     with_store(w, ctx->gs, paint,
                [&](const auto& store) { store_region(w, shape, [&](int32_t, uint8_t*) { return store; }); });

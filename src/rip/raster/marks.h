@@ -39,10 +39,6 @@ rip_status image_row_region(rip_context* ctx, const region& clip, const image_ro
 // Adds the runs of a mask row to the current path, as quadrilaterals.
 rip_status path_add_mask_row(rip_context* ctx, const mask_row& mask);
 
-// Finds the next run of set bits at or after `from`, where bit 0 is the highest of the first byte. Returns false when
-// there is none.
-bool bitrow_find_run(const uint8_t* bits, int32_t from, int32_t end, int32_t& run_start, int32_t& run_end);
-
 // ----- the shapes, for writers that store them in other ways. `paint` gets rectangles (x0, x1, y0, y1).
 
 template<class Paint>

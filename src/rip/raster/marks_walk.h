@@ -1,19 +1,14 @@
 // These walks find the pixels that hairlines and mask rows cover. Only marks.h includes this file.
 #pragma once
 
+#include "rip/kernel/numbers.h"
+
 #include <algorithm>
 #include <cmath>
 
 namespace rip {
 
 inline int64_t round_half_away(double x) { return static_cast<int64_t>(x < 0 ? x - 0.5 : x + 0.5); }
-
-// Rounds toward minus infinity; what doesn't fit becomes the nearest end.
-inline int32_t float_to_int_sat(float x) {
-    if (x >= 2147483648.0F || std::isnan(x))
-        return 2147483647;
-    return x > -2147483648.0F ? static_cast<int32_t>(std::floor(x)) : -2147483647;
-}
 
 // Returns the pixel at which a row begins, in an image or mask that lies along the axes.
 inline int32_t image_row_edge(int32_t row, float step, float origin) {

@@ -1,11 +1,10 @@
-// "@mask": draws an image with a mask as devices can that know none. It stands in the chain for one image, either
-// cutting its rows into the runs that the mask shows, or drawing them through clips made of such runs.
+#include "rip/raster/maskdevice.h"
+
+#include "rip/graphics/bitrows.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/image.h"
-#include "rip/graphics/operators.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
-#include "rip/page/pagedevice.h"
 #include "rip/raster/marks.h"
 #include "rip/raster/marks_walk.h"
 

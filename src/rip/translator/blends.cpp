@@ -2,8 +2,6 @@
 
 #include "rip/colour/blend.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/image.h"
-#include "rip/page/pagedevice.h"
 #include "rip/translator/canvas.h"
 #include "rip/translator/encoding.h"
 #include "rip/translator/job.h"

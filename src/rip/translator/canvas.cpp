@@ -1,9 +1,8 @@
 #include "rip/translator/canvas.h"
 
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/pattern.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/graphics/stroke.h"
-#include "rip/page/pagedevice.h"
 #include "rip/translator/job.h"
 #include "rip/translator/shadings.h"
 

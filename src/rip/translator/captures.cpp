@@ -1,12 +1,10 @@
 #include "rip/translator/captures.h"
 
-#include "rip/displaylist/list.h"
 #include "rip/displaylist/store.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pattern.h"
 #include "rip/kernel/config.h"
 #include "rip/kernel/digest.h"
-#include "rip/page/pagedevice.h"
 #include "rip/translator/canvas.h"
 #include "rip/translator/device.h"
 #include "rip/translator/job.h"

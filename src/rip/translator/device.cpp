@@ -1,6 +1,7 @@
 // The marking operations, and the requests that concern marks.
 #include "rip/translator/device.h"
 
+#include "rip/colour/blend.h"
 #include "rip/colour/cms.h"
 #include "rip/fonts/entries.h"
 #include "rip/graphics/adapterrequests.h"
@@ -8,7 +9,6 @@
 #include "rip/graphics/keptpath.h"
 #include "rip/graphics/pattern.h"
 #include "rip/kernel/names.h"
-#include "rip/page/pagedevice.h"
 #include "rip/translator/blends.h"
 #include "rip/translator/job.h"
 #include "rip/translator/opi.h"

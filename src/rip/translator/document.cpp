@@ -1,7 +1,6 @@
 #include "rip/translator/document.h"
 
 #include "rip/kernel/file.h"
-#include "rip/page/pagedevice.h"
 #include "rip/translator/job.h"
 
 #include <algorithm>

@@ -4,7 +4,6 @@
 #include "rip/kernel/filter.h"
 #include "rip/kernel/names.h"
 #include "rip/kernel/scanner.h"
-#include "rip/page/pagedevice.h"
 
 #include <utility>
 

@@ -2,12 +2,11 @@
 
 #include "rip/distiller/colour/functions.h"
 #include "rip/fonts/entries.h"
-#include "rip/page/pagedevice.h"
+#include "rip/functions/calculator.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/names.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
-#include "rip/functions/calculator.h"
 #include "rip/pdf/document.h"
 #include "rip/pdf/exec_state.h"
 #include "rip/translator/encoding.h"

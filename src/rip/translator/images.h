@@ -2,6 +2,7 @@
 #pragma once
 
 #include "rip/graphics/device.h"
+#include "rip/graphics/image.h"
 #include "rip/translator/resources.h"
 
 #include <memory>

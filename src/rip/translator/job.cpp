@@ -2,8 +2,8 @@
 #include "rip/translator/job.h"
 
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/names.h"
-#include "rip/page/pagedevice.h"
 #include "rip/raster/backend.h"
 #include "rip/raster/backendfiles.h"
 #include "rip/translator/canvas.h"

@@ -2,7 +2,6 @@
 
 #include "rip/fonts/entries.h"
 #include "rip/kernel/names.h"
-#include "rip/page/pagedevice.h"
 #include "rip/translator/canvas.h"
 #include "rip/translator/encoding.h"
 #include "rip/translator/job.h"

@@ -2,13 +2,15 @@
 #include "rip/fonts/entries.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
-#include "rip/graphics/pattern.h"
+#include "rip/graphics/pagerecord.h"
+#include "rip/graphics/transparency.h"
 #include "rip/kernel/names.h"
-#include "rip/page/pagedevice.h"
+#include "rip/page/page.h"
+#include "rip/patterns/patterns.h"
+#include "rip/raster/pageoutput.h"
 #include "rip/translator/captures.h"
 #include "rip/translator/device.h"
 #include "rip/translator/job.h"
-#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 

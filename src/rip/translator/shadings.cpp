@@ -5,7 +5,6 @@
 #include "rip/graphics/pattern.h"
 #include "rip/kernel/frame.h"
 #include "rip/kernel/names.h"
-#include "rip/page/pagedevice.h"
 #include "rip/patterns/shading.h"
 #include "rip/translator/encoding.h"
 #include "rip/translator/functions.h"

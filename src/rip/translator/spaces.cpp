@@ -8,8 +8,8 @@
 #include "rip/distiller/colour/prepare.h"
 #include "rip/fonts/entries.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/names.h"
-#include "rip/page/pagedevice.h"
 #include "rip/translator/job.h"
 
 #include <algorithm>

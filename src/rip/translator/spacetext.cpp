@@ -5,7 +5,6 @@
 #include "rip/distiller/colour/prepare.h"
 #include "rip/fonts/entries.h"
 #include "rip/kernel/names.h"
-#include "rip/page/pagedevice.h"
 #include "rip/translator/encoding.h"
 #include "rip/translator/functions.h"
 #include "rip/translator/job.h"

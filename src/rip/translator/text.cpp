@@ -4,7 +4,6 @@
 #include "rip/fonts/textrun.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/names.h"
-#include "rip/page/pagedevice.h"
 #include "rip/pdf/fonts.h"
 #include "rip/translator/canvas.h"
 #include "rip/translator/cmaps.h"

@@ -3,7 +3,6 @@
 #include "rip/kernel/digest.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
-#include "rip/page/pagedevice.h"
 
 #include <algorithm>
 #include <atomic>

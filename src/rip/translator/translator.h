@@ -1,7 +1,7 @@
 // The translator as its host sees it: the output devices "xlat" and "xlatsep", which write PostScript.
 #pragma once
 
-#include "rip/graphics/pagerecord.h"
+#include "rip/page/page.h"
 
 #include <functional>
 #include <string>

@@ -2,7 +2,6 @@
 
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/names.h"
-#include "rip/page/pagedevice.h"
 #include "rip/translator/cmaps.h"
 #include "rip/translator/device.h"
 #include "rip/translator/job.h"

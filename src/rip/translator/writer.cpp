@@ -3,7 +3,6 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pattern.h"
 #include "rip/kernel/names.h"
-#include "rip/page/pagedevice.h"
 #include "rip/translator/canvas.h"
 #include "rip/translator/captures.h"
 #include "rip/translator/job.h"

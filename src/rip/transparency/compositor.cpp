@@ -2,13 +2,13 @@
 
 #include "platform/vectorclones.h"
 #include "rip/colour/cms.h"
-#include "rip/colour/colourinternal.h"
 #include "rip/graphics/device.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/losses.h"
-#include "rip/page/pagedevice.h"
 #include "rip/raster/image_rows.h"
 #include "rip/raster/levels.h"
+#include "rip/raster/pageoutput.h"
 
 #include <algorithm>
 #include <array>
@@ -142,13 +142,6 @@ bool has_own_space(rip_context* ctx, const tr_group_params& group, bool is_page)
            !(group.flags & tr_group_opaque) && !(is_page && output_space_rules(ctx));
 }
 
-// Returns the group that the request begins, or null.
-const tr_group_params* begun_group(control request, const void* data, int64_t size) {
-    return request == control::group_begin && size == sizeof(tr_group_params)
-               ? static_cast<const tr_group_params*>(data)
-               : nullptr;
-}
-
 // ----- writers for the samples of an image: a plane of 16 bits for each channel
 
 template<class Value>
@@ -178,37 +171,6 @@ constexpr bw_ops image_ops = {
 };
 
 } // namespace
-
-bool tr_is_plain(const tr_params& p) {
-    return p.fill_alpha >= 1 && p.stroke_alpha >= 1 && p.soft_mask == 0 && p.mode == blend_mode::normal;
-}
-
-tr_params tr_made_plain(tr_params params) {
-    params.fill_alpha = params.stroke_alpha = 1;
-    params.mode = blend_mode::normal;
-    params.soft_mask = 0;
-    return params;
-}
-
-bool tr_makes_transparent(control request, const void* data, int64_t size) {
-    if (request == control::softmasked_image)
-        return true;
-    if (const tr_group_params* group = begun_group(request, data, size))
-        return group->flags & (tr_group_converts | tr_group_softmask);
-    return request == control::transparency_params && data && size == sizeof(tr_params) &&
-           !tr_is_plain(*static_cast<const tr_params*>(data));
-}
-
-bool tr_begins_mask(control request, const void* data, int64_t size) {
-    const tr_group_params* group = begun_group(request, data, size);
-    return group && group->flags & tr_group_softmask;
-}
-
-bool tr_begins_apart(control request, const void* data, int64_t size) {
-    const tr_group_params* group = begun_group(request, data, size);
-    return group && group->flags & (tr_group_isolated | tr_group_knockout | tr_group_of_page) &&
-           !(group->flags & (tr_group_undeclared | tr_group_opaque));
-}
 
 bool tr_has_foreign_colours(rip_context* ctx, const tr_group_params& group) {
     const int32_t family = group.space & cspace_ncomps;
@@ -245,7 +207,7 @@ void tr_open_spaces::follow(rip_context* ctx, control request, const void* data,
         is_translucent = groups.back().had_translucent_marks;
         groups.pop_back();
     }
-    const tr_group_params* begun = begun_group(request, data, size);
+    const tr_group_params* begun = tr_begun_group(request, data, size);
     if (!begun)
         return;
     const bool is_mask = begun->flags & tr_group_softmask;

@@ -9,6 +9,7 @@
 #include "rip/graphics/pagerecord.h"
 #include "rip/graphics/transparency.h"
 #include "rip/raster/band_writer.h"
+#include "rip/raster/pageoutput.h"
 #include "rip/transparency/blend.h"
 #include "rip/transparency/layer.h"
 
@@ -21,20 +22,6 @@
 namespace rip {
 
 struct colorant_query;
-
-// True if marks that are painted with these parameters simply cover what lies beneath them.
-bool tr_is_plain(const tr_params& params);
-// Returns the parameters made plain. This is how a group's marks begin: what is in force where it begins applies to the
-// group as a whole.
-tr_params tr_made_plain(tr_params params);
-// True if the control request means that the page needs a compositor.
-bool tr_makes_transparent(control request, const void* data, int64_t size);
-
-// True if the request begins a soft mask.
-bool tr_begins_mask(control request, const void* data, int64_t size);
-// True if the request begins a group whose marks must be kept apart from their backdrop, should one of them be
-// transparent. A page without bands can't look ahead, so it needs its compositor from there on.
-bool tr_begins_apart(control request, const void* data, int64_t size);
 
 // True if colours blend otherwise in the group's profile than in the output's, although both have as many components.
 // The versions of sRGB differ by less than 8 bits can show, and don't count. Nor do inks: on the way from one press to

@@ -31,14 +31,15 @@ using Settings = CColorConversionSettings;
 class CScope {
 public:
     CScope(const CTransformState& outer, const CConversionStep& target) : state(outer) {
-        if (outer.extra)
+        if (hasContext(outer))
             context = CColorRouter::getContext(outer);
         else
             context.steps = &target;
         context.modified = false;
         context.keptPlates = 0;
-        state.extra = &context;
+        state.note = &context;
     }
+    static bool hasContext(const CTransformState& state) { return state.note.is<CConversionContext>(); }
     CScope(const CScope&) = delete;
     CScope& operator=(const CScope&) = delete;
 
@@ -115,7 +116,7 @@ public:
     // ----- brushes
 
     Brush transformBrush(Ref<IDOMBrush> brush, eBrushUse use, const State& state) override {
-        if (!state.extra)
+        if (!CScope::hasContext(state))
             return transformBrush(brush, use, CScope(state, *m_target).state);
         if (brush && state.uncoloredPattern)
             return brush;
@@ -170,7 +171,7 @@ public:
 
     // The space of a group follows its marks. Otherwise black ink alone would come out of the group as a mix of inks.
     shared_ptr<IDOMColorSpace> transformColorSpace(Ref<IDOMColorSpace> space, const State& state) override {
-        if (!state.extra)
+        if (!CScope::hasContext(state))
             return transformColorSpace(space, CScope(state, *m_target).state);
         const std::vector<CColorRouter::CHop> hops = m_router.findHops(space, state);
         return hops.empty() ? space : hops.back().space;
@@ -180,7 +181,7 @@ public:
         checkAbort();
         if (!color)
             throwError(errBadArguments);
-        if (!state.extra)
+        if (!CScope::hasContext(state))
             return transformColor(color, CScope(state, *m_target).state);
         const shared_ptr<IDOMColorSpace> space = color->getColorSpace();
         const bool isHome = space == m_settings.targetColorSpace && !CColorRouter::getContext(state).steps->next;
@@ -198,7 +199,7 @@ public:
     }
 
     shared_ptr<IDOMImage> transform(Ref<IDOMImage> image, const State& state) override {
-        if (!state.extra)
+        if (!CScope::hasContext(state))
             return transform(image, CScope(state, *m_target).state);
         if (image && m_settings.skipRenderedNodes && image->isRenderedImage())
             return image;
@@ -211,7 +212,7 @@ public:
     }
 
     void hashState(uint64_t& key, const State& state) override {
-        if (!state.extra) // an annotation's appearance has no node above it
+        if (!CScope::hasContext(state)) // an annotation's appearance has no node above it
             return hashState(key, CScope(state, *m_target).state);
         CTransform::hashState(key, state);
         const CConversionContext& context = CColorRouter::getContext(state);

@@ -89,9 +89,9 @@ public:
 
     DIZ::IEDLClassFactory* getFactory() const { return m_factory; }
     const CColorConversionSettings& getSettings() const { return m_settings; }
-    // Every state that is passed to the router must carry a context as its `extra`.
+    // Every state that is passed to the router must carry a context as its note.
     static CConversionContext& getContext(const CTransformState& state) {
-        return *static_cast<CConversionContext*>(state.extra);
+        return *state.note.get<CConversionContext>();
     }
 
     bool needsConversion(const Space& space) const;

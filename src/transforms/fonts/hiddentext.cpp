@@ -50,35 +50,18 @@ constexpr uint16_t mostSteps = 100;
 
 uint16_t findBlank(double width) { return uint16_t(1 + std::min(std::round(width / widthStep), double(mostSteps))); }
 
-// Some viewers skip text that has no size, so each blank has a line from its lower left to its upper right corner. It
-// goes there and back, and encloses nothing.
-std::array<uint8_t, 24> makeOutline(const CGlyphExtent& box) {
-    constexpr uint16_t contours = 1, lastPoint = 1, instructions = 0, bothOnCurve = 0x0101;
-    std::array<uint8_t, 24> outline;
-    uint8_t* next = outline.data();
-    for (const int field :
-         {int(contours), int(box.xMin), int(box.yMin), int(box.xMax), int(box.yMax), int(lastPoint), int(instructions),
-          int(bothOnCurve), int(box.xMin), box.xMax - box.xMin, int(box.yMin), box.yMax - box.yMin}) {
-        *next++ = uint8_t(field >> 8);
-        *next++ = uint8_t(field);
-    }
-    return outline;
-}
-
 CEDLString makeFontOfBlanks() {
     CFontParts parts;
     parts.name = "Blank";
-    std::vector<std::array<uint8_t, 24>> outlines;
     for (uint16_t glyph = 0; glyph <= findBlank(widthStep * mostSteps); ++glyph) {
         const auto width = uint16_t(std::lround(parts.unitsPerEm * widthStep * std::max(glyph - 1, 0)));
         parts.glyphs.push_back(
             {.advance = width, .leftBearing = 0, .xMin = 0, .yMin = -200, .xMax = int16_t(width), .yMax = 800});
-        outlines.push_back(makeOutline(parts.glyphs.back()));
     }
-    parts.outlines.assign(outlines.begin(), outlines.end());
+    parts.outlines.resize(parts.glyphs.size());
     Font::TTHeadTable head;
     parts.tables = {{Font::tagOf("head"), {head.pack(dizBigEndian), size_t(head.getPackedSize())}},
-                    {Font::tagOf("glyf"), {outlines[0].data(), outlines.size() * outlines[0].size()}}};
+                    {Font::tagOf("glyf"), {}}};
     return completeOpenTypeFont(parts);
 }
 

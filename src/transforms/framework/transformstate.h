@@ -3,6 +3,8 @@
 
 #include "dom/domtypes.h"
 
+#include <typeinfo>
+
 namespace DrunVexa {
 
 enum eBrushUse : int32_t { eBrushUseNone = 0, eBrushUseFill = 2, eBrushUseStroke = 3, eBrushUseOpacityMask = 4 };
@@ -20,6 +22,27 @@ struct CTransformTracking {
 
     bool needsMatrix() const { return linearPart || translation || clipBounds || clip; }
     static constexpr CTransformTracking all() { return {true, true, true, true, true, true, true, true}; }
+};
+
+// What a transform tells itself for further down the walk: a record of its own, or a mere fact, which is a type without
+// members. Whoever asks gets nothing but what was noted under that type.
+class CTransformNote {
+public:
+    CTransformNote() = default;
+    template<class Record> CTransformNote(Record* record) : m_type(&typeid(Record)), m_record(record) {}
+    template<class Fact> static CTransformNote of() {
+        CTransformNote note;
+        note.m_type = &typeid(Fact);
+        return note;
+    }
+
+    template<class Fact> bool is() const { return m_type && *m_type == typeid(Fact); }
+    // Returns null if there is no such record.
+    template<class Record> Record* get() const { return is<Record>() ? static_cast<Record*>(m_record) : nullptr; }
+
+private:
+    const std::type_info* m_type = nullptr;
+    void* m_record = nullptr;
 };
 
 // The state holds no counted references: what it points to lives further up the walk. The default state is that outside
@@ -47,7 +70,7 @@ struct CTransformState {
     bool uncoloredPattern = false; // The content is a stencil, whose own colours don't show.
     uint32_t depth = 0;            // This many nodes lie above.
     const CEnclosing* enclosing = nullptr;
-    void* extra = nullptr; // A transform may keep a record of its own here.
+    CTransformNote note; // It is the transform's own, and lives further up the walk.
 
     // Returns the state inside a node that has no parent.
     static CTransformState initRoot(const DIZ::IDOMNode& node);

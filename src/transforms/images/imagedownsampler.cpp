@@ -68,7 +68,7 @@ public:
         if (uint64_t(frame->getWidth()) * frame->getHeight() < m_leastPixels)
             return image;
         const CRule& own = selectRule(*frame);
-        const CMaskedUse* masked = static_cast<const CMaskedUse*>(state.extra);
+        const CMaskedUse* masked = state.note.get<CMaskedUse>();
         const CRule& rule = masked && masked->rule ? *masked->rule : own;
         const double xScale = std::hypot(state.matrix.a, state.matrix.b),
                      yScale = std::hypot(state.matrix.c, state.matrix.d);
@@ -127,7 +127,7 @@ public:
         if (hidesPixels)
             use.mask = brush->getImageSource();
         State inside = state, ofMask = state;
-        inside.extra = &use;
+        inside.note = &use;
         const auto result = staticCast<IDOMMaskedBrush>(transformSubBrush(brush, inside));
 
         CMaskedUse useOfMask;
@@ -138,13 +138,13 @@ public:
             useOfMask.leastHeight = frame->getHeight();
         }
         multiplyMatrix(ofMask.matrix, brush->getTransform());
-        ofMask.extra = &useOfMask;
+        ofMask.note = &useOfMask;
         return transformImageBrush(result, ofMask);
     }
 
     void hashState(uint64_t& key, const State& state) override {
         CTransformCommon::hashState(key, state);
-        const CMaskedUse* masked = static_cast<const CMaskedUse*>(state.extra);
+        const CMaskedUse* masked = state.note.get<CMaskedUse>();
         if (!masked)
             return;
         hashValue(masked->rule, key);

@@ -207,16 +207,18 @@ public:
 
     using CImageWalk::transform;
 
-    // The outermost container fills the cache in parallel. The state's extra tells those below that this is done.
+    struct CFilledCache {};
+
+    // The outermost container fills the cache in parallel. The note tells those below that this is done.
     Node transform(Ref<IDOMNode> node, bool& changed, bool descend, const State& state) override {
-        if (state.extra || !node || !node->getFirstChild())
+        if (state.note.is<CFilledCache>() || !node || !node->getFirstChild())
             return CTransformCommon::transform(node, changed, descend, state);
         const shared_ptr<CImageCollector> collector = new CRCObjectSingle<CImageCollector>(getRoot());
         collector->transform(node, changed, descend, state);
         const std::vector<CImageCollector::CUse>& uses = collector->uses;
         runInParallel(uses.size(), [&](size_t i) { transform(uses[i].image, uses[i].state); });
         State below = state;
-        below.extra = this;
+        below.note = CTransformNote::of<CFilledCache>();
         return CTransformCommon::transform(node, changed, descend, below);
     }
 
@@ -427,7 +429,7 @@ private:
         return m_always || !dynamic_cast<IDOMPNGImage*>(&image);
     }
 
-    // XPS readers take the four inks of a JPEG file for inverted.
+    // XPS readers such as MuPDF 1.21 take the four inks of a JPEG file for inverted.
     bool hasInksOfXPS(IDOMImage& image) const {
         const shared_ptr<IDOMImageProperties> properties = image.getImageProperties();
         bool isInverted = false, isFromPhotoshop = false;

@@ -1,4 +1,4 @@
-// Keeps the samples of coarse images apart where readers smooth what they enlarge.
+// Keeps the samples of coarse images apart where readers smooth what they enlarge, as MuPDF 1.21 and libgxps 0.3 do.
 #pragma once
 
 #include "transforms/framework/transform.h"

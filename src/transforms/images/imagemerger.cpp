@@ -561,20 +561,21 @@ public:
 
     using CTransform::transform;
 
-    // The state has an extra inside a knockout group, where a masked pixel would still knock out what is below it.
+    // Inside a knockout group, a masked pixel would still knock out what is below it.
+    struct CInKnockout {};
     Node transform(Ref<IDOMNode> node, bool& changed, bool descend, const State& state) override {
         if (!node || !node->getFirstChild())
             return CTransformCommon::transform(node, changed, descend, state);
         State inside = state;
         if (const auto group = dynamicCast<IDOMTransparencyGroup>(node); group && group->getKnockout())
-            inside.extra = this;
-        const bool merged = mergeChildren(*node, m_masked && !inside.extra);
+            inside.note = CTransformNote::of<CInKnockout>();
+        const bool merged = mergeChildren(*node, m_masked && !inside.note.is<CInKnockout>());
         const Node result = CTransformCommon::transform(node, changed, descend, inside);
         changed = changed || merged;
         return result;
     }
 
-    void hashState(uint64_t& key, const State& state) override { hashBytes(&state.extra, sizeof state.extra, key); }
+    void hashState(uint64_t& key, const State& state) override { hashValue(state.note.is<CInKnockout>(), key); }
 
 private:
     bool mergeChildren(IDOMNode& parent, bool masked) {

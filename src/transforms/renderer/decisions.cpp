@@ -52,7 +52,7 @@ bool isPlainContainer(IDOMNode& node) {
         return true;
     case eNodeTransparencyGroup: {
         const auto& group = static_cast<IDOMTransparencyGroup&>(node);
-        return !isComposited(group) && !group.getIsolated() && !group.getKnockout();
+        return !isComposited(group) && !group.getKnockout();
     }
     case eNodeCanvas:
         return !isComposited(static_cast<IDOMTransparencyGroup&>(node));
@@ -236,7 +236,8 @@ bool CRenderDecisions::shouldRenderBrush(const shared_ptr<IDOMBrush>& brush, boo
     case eVisualBrush: {
         const auto& visual = static_cast<IDOMVisualBrush&>(*brush);
         const double size = std::max(visual.getViewport().width, visual.getViewport().height);
-        return (m_settings.maxVisualBrushSize > 0 && size > m_settings.maxVisualBrushSize) ||
+        const bool isTiled = visual.getTileMode() != eTileNone;
+        return (isTiled && m_settings.maxVisualBrushSize > 0 && size > m_settings.maxVisualBrushSize) ||
                shouldRenderShared(visual.getVisual(), knockout);
     }
     case eSoftMaskBrush:

@@ -175,9 +175,9 @@ public:
         State alone;
         alone.depth = state.depth;
         alone.enclosing = state.enclosing;
-        alone.extra = state.extra;
+        alone.note = state.note;
         CWork work;
-        if (state.extra)
+        if (state.note.is<CNoNodesLeft>())
             work.nodesLeft = 0;
         changed = containsNode(*content, overprints) && confineNode(content, work, alone);
         return content;
@@ -190,6 +190,7 @@ public:
     }
 
 private:
+    struct CNoNodesLeft {}; // tells `transform`
     struct CWork {
         CCoveredArea covered;
         bool isCutOut = false; // A clip around the node hides some of what lies within its bounds.
@@ -257,7 +258,7 @@ private:
     // Stops the mark itself and what it is painted with. Returns true if something has changed.
     bool stopMark(const Node& mark, const CWork& work, const State& state) {
         State inside = state;
-        inside.extra = work.nodesLeft ? nullptr : this; // tells `transform` that none are left
+        inside.note = work.nodesLeft ? CTransformNote() : CTransformNote::of<CNoNodesLeft>();
         bool changed = false;
         CTransform::transform(mark, changed, false, inside);
         if (!overprints(*mark))

@@ -34,7 +34,7 @@ protected:
                    {content},
                    "/ExtGState<</Half<</ca 0.5/CA 0.5>>/Clear<</ca 0>>/Multiply<</BM/Multiply>>/Over<</op "
                    "true>>/Through<</ca 0.5/TK false>>>>"
-                   "/XObject<</Plain 10 0 R/Knockout 11 0 R/Isolated 12 0 R>>"
+                   "/XObject<</Plain 10 0 R/Knockout 11 0 R/Isolated 12 0 R/Mixed 15 0 R>>"
                    "/Font<</F<</Subtype/Type1/BaseFont/Helvetica>>/Drawn 13 0 R>>"
                    "/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK"
                    "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0.2 1 0]>>]/Register[/Separation/All/DeviceCMYK"
@@ -43,7 +43,8 @@ protected:
                     stream(group + "/K true>>", marks), stream(group + "/I true>>", "/Multiply gs " + marks),
                     "<</Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 97/Widths[1]"
                     "/Encoding<</Differences[97/a]>>/CharProcs<</a 14 0 R>>>>",
-                    stream("", "1 0 d0 /Half gs 1 0 0 rg 0 0 1 1 re f")})
+                    stream("", "1 0 d0 /Half gs 1 0 0 rg 0 0 1 1 re f"),
+                    stream(group + "/I true>>", "BT /F 9 Tf 6 60 Td (far) Tj ET /Half gs 6 6 12 12 re f")})
             ->getPage(0);
     }
 
@@ -94,6 +95,7 @@ TEST_F(RendererTransform, flattenedPagesLookTheSame) {
         {"/Plain Do", "PPRP"},
         {"/Knockout Do", "PR"},
         {"/Isolated Do", "PR"},
+        {"/Mixed Do", "PTR"},                         // Only the translucent square becomes a picture.
         {"BT /Drawn 24 Tf 6 6 Td (aa) Tj ET", "PTR"}, // its characters stay, unseen
         {"BT /Drawn 24 Tf 6 6 Td (a) Tj 3 Tr (a) Tj ET", "PTRT"},
         {"/Half gs 0 0 1 RG BT /F 40 Tf 1 Tr 6 6 Td (O) Tj ET", "PR"},

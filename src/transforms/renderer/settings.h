@@ -85,8 +85,8 @@ public:
     // brush can.
     void setRenderUnconvertibleRadialShadings(bool on) { set(&CRenderSettings::renderUnconvertibleRadialShadings, on); }
     void setRenderUnconvertibleTilingPatterns(bool on) { set(&CRenderSettings::renderUnconvertibleTilingPatterns, on); }
-    // Renders visual brushes whose viewport is wider or taller than this. 0 means no limit, and a negative size throws
-    // errUndefined.
+    // Renders tiled visual brushes whose viewport is wider or taller than this. 0 means no limit, and a negative size
+    // throws errUndefined.
     void setMaxVisualBrushSize(double size);
     void setRenderSimulatedStyles(bool on) { set(&CRenderSettings::renderSimulatedStyles, on); }
     void setRenderType3Text(bool on) { set(&CRenderSettings::renderType3Text, on); }

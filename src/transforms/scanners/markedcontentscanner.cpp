@@ -100,7 +100,7 @@ public:
     Node transformGroup(Ref<IDOMGroup> group, bool& changed, bool descend, const State& state) override {
         if (const shared_ptr<IMarkedContentDetails> details = group->getMarkedContentDetails()) {
             collectReferences(details->getProperties());
-            auto* const stream = static_cast<CStream*>(state.extra);
+            auto* const stream = state.note.get<CStream>();
             auto owned = dynamicCast<IMarkedContentStructureDetails>(details);
             if (PValue form; owned && group->getProperty(nodekey::markedInForm, form)) {
                 owned = stream ? moveToStream(*owned, form, *stream) : nullptr;
@@ -182,7 +182,7 @@ private:
     IStructure::References scanContentStream(IDOMNode& stream, bool& changed, bool descend, const State& state) {
         CStream record{stream, {}};
         State inside = state;
-        inside.extra = &record;
+        inside.note = &record;
         if (descend)
             transformChildren(stream, changed, inside);
         const IStructure::References& owners = record.owners;

@@ -5,8 +5,6 @@
 #include "drunvexa/pcl5in/hpgl2/plotter.h"
 #include "drunvexa/pcl5in/units.h"
 
-#include "controller/losses.h"
-
 namespace DrunVexa::pcl5::hpgl2 {
 
 namespace {
@@ -192,7 +190,8 @@ void advancePage(CPlotter& plotter) {
     plotter.endsPage = plotter.context.config.startsInHpgl2 && !plotter.context.macros.isRunning();
 }
 
-// The job's header chooses the sheet, whatever the plot asks for here. Its length lies along x.
+// The job's header chooses the sheet, whatever the plot asks for here. Its length lies along x. Drivers ask before each
+// page, also where only a raster image follows, which lies on the sheet as it is.
 void plotSize(CPlotter& plotter) {
     constexpr double slack = 0.01; // Drivers round to their own steps.
     const PageFormat& format = plotter.context.page().format;
@@ -201,8 +200,7 @@ void plotSize(CPlotter& plotter) {
         return given.value_or(0) * unitsPerInch / plotterUnitsPerInch > side * (1 + slack);
     };
     const std::optional<double> x = plotter.scanner.readNumber(), y = plotter.scanner.readNumber();
-    if (plotter.context.config.startsInHpgl2 && (isLonger(x, width) || isLonger(y, height)))
-        DIZ::reportLoss(lossOfPlot);
+    plotter.state.asksForLargerSheet = isLonger(x, width) || isLonger(y, height);
 }
 
 // Serves commands of a plotter's machinery. They have rows because drivers leave out semicolons: of "ECRO90" the C

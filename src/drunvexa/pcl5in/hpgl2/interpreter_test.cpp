@@ -148,6 +148,7 @@ TEST_F(Hpgl2Plots, aPlotThatIsLargerThanItsSheetIsTold) {
     for (const auto& [marks, isTold] : {std::pair("PS8400,11880;PD100,100;", false),
                                         {"PS8400;PD100,100;", false},
                                         {"PS11880,8400;PD100,100;", true},
+                                        {"PS11880,8400;PA0,0;\033%0A\033*r1A\033*b1W\377\033*rB", false},
                                         {"PD100,55000;", false},
                                         {"PA0,55000;PD100,55000;", true},
                                         {"PA100,-5000;RR100,100;", true}}) {

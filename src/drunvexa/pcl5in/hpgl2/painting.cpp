@@ -55,8 +55,9 @@ void checkOnSheet(const CPlotter& plotter, const CPcl5Path& path) {
         return;
     const Pcl5Sheet& sheet = plotter.context.device.getSheet();
     const Rect bounds = path.getBounds(true);
-    if (bounds.x > sheet.width * pixelsPerPoint + slack || bounds.y > sheet.height * pixelsPerPoint + slack ||
-        bounds.x + bounds.width < -slack || bounds.y + bounds.height < -slack)
+    if (plotter.state.asksForLargerSheet || bounds.x > sheet.width * pixelsPerPoint + slack ||
+        bounds.y > sheet.height * pixelsPerPoint + slack || bounds.x + bounds.width < -slack ||
+        bounds.y + bounds.height < -slack)
         DIZ::reportLoss(lossOfPlot);
 }
 

@@ -169,6 +169,7 @@ struct HPGL2PrintState {
     Point carriageReturnPoint;
     bool isLost = false;     // The pen is out of all range, until an absolute move.
     bool dotPending = false; // The pen was lowered and hasn't moved since.
+    bool asksForLargerSheet = false;
     HPGL2PolygonBuffer polygon;
     std::array<PatternBitmapPtr, rasterFillCount> rasterFills;
 };

@@ -1,6 +1,5 @@
 // The current halftone as PDF objects. PDF has only single screens and sets of them by colorant, so PostScript's
 // halftones of four screens become sets.
-#include "rip/colour/halftone.h"
 #include "rip/colour/screens.h"
 #include "rip/distiller/colour/prepare.h"
 #include "rip/distiller/colour/rendering.h"

@@ -1,6 +1,5 @@
 #include "rip/distiller/colour/rendering.h"
 
-#include "rip/colour/halftone.h"
 #include "rip/colour/screens.h"
 #include "rip/distiller/colour/prepare.h"
 #include "rip/distiller/device/content.h"

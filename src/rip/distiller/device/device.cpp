@@ -6,7 +6,8 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/keptpath.h"
 #include "rip/graphics/operators.h"
-#include "rip/graphics/pattern.h"
+#include "rip/patterns/patterns.h"
+#include "rip/raster/pageoutput.h"
 
 namespace rip {
 namespace {

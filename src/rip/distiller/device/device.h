@@ -2,7 +2,7 @@
 #pragma once
 
 #include "rip/distiller/device/content.h"
-#include "rip/graphics/pagerecord.h"
+#include "rip/page/page.h"
 
 namespace rip {
 

@@ -9,7 +9,6 @@
 #include "rip/functions/function.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/losses.h"
-#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 

@@ -6,7 +6,6 @@
 #include "rip/distiller/writer/serialise.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/domjob.h"
-#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <cmath>

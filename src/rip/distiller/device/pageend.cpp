@@ -1,7 +1,6 @@
 // The beginning and the end of a page.
 #include "rip/distiller/device/device.h"
 
-#include "rip/colour/halftone.h"
 #include "rip/colour/procedures.h"
 #include "rip/distiller/areas.h"
 #include "rip/distiller/device/groups.h"
@@ -9,9 +8,11 @@
 #include "rip/distiller/writer/serialise.h"
 #include "rip/distiller/writer/writer.h"
 #include "rip/graphics/gstate.h"
+#include "rip/graphics/halftone.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
+#include "rip/page/page.h"
 
 #include <algorithm>
 #include <cmath>

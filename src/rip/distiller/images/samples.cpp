@@ -1,6 +1,5 @@
 #include "rip/distiller/images/samples.h"
 
-#include "rip/colour/colour.h"
 #include "rip/distiller/colour/prepare.h"
 #include "rip/distiller/colour/requests.h"
 #include "rip/graphics/gstate.h"

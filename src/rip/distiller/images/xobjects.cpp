@@ -2,7 +2,6 @@
 
 #include "rip/distiller/writer/encoder.h"
 #include "rip/distiller/writer/serialise.h"
-#include "rip/transparency/compositor.h"
 
 #include <algorithm>
 #include <unordered_map>

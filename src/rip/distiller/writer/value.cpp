@@ -3,7 +3,6 @@
 #include "rip/distiller/writer/objects.h"
 #include "rip/kernel/digest.h"
 #include "rip/kernel/vm.h"
-#include "rip/page/pagedevice.h"
 
 #include <algorithm>
 

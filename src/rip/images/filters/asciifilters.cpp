@@ -1,6 +1,6 @@
 // Hexadecimal and base-85 text, run lengths, and the encoder that changes nothing.
+#include "rip/images/filters/codecs.h"
 #include "rip/kernel/context.h"
-#include "rip/kernel/filter.h"
 #include "rip/kernel/numbers.h"
 
 #include <algorithm>

@@ -1,5 +1,6 @@
 // CCITTFaxDecode: facsimile data as rows of one bit for each pixel.
 #include "rip/images/filters/ccitt.h"
+#include "rip/images/filters/codecs.h"
 #include "rip/images/filters/faxparams.h"
 #include "rip/images/filters/rowdecoder.h"
 

@@ -1,5 +1,6 @@
 // CCITTFaxEncode: rows of one bit for each pixel as facsimile data.
 #include "rip/images/filters/ccitt.h"
+#include "rip/images/filters/codecs.h"
 #include "rip/images/filters/faxparams.h"
 
 #include <algorithm>

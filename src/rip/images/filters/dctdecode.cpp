@@ -1,5 +1,6 @@
 // DCTDecode: JPEG images as rows of 8-bit samples. jpeghuffman.h reads the coefficients, jpegidct.h makes samples of
 // them. An image whose one scan has everything is decoded a band at a time; others collect their coefficients first.
+#include "rip/images/filters/codecs.h"
 #include "rip/images/filters/jpegdata.h"
 #include "rip/images/filters/jpeghuffman.h"
 #include "rip/images/filters/jpegidct.h"

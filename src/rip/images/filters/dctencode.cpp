@@ -1,6 +1,6 @@
 // DCTEncode: rows of 8-bit samples as a JPEG image, by libjpeg-turbo.
+#include "rip/images/filters/codecs.h"
 #include "rip/images/filters/jpeghuffman.h"
-#include "rip/kernel/filter.h"
 
 #include "rip/kernel/context.h"
 #include "rip/kernel/dict.h"

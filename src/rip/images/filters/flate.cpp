@@ -1,7 +1,7 @@
 // FlateDecode and FlateEncode. The decoder's buffer is also its history: readers take the bytes where they were
 // written.
 #include "platform/inflate.h"
-#include "rip/kernel/filter.h"
+#include "rip/images/filters/codecs.h"
 #include "rip/kernel/losses.h"
 
 #include <algorithm>

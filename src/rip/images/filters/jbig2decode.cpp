@@ -1,6 +1,6 @@
 // JBIG2Decode: the rows of a JBIG2 image's first page. 1 is white, as PDF has it.
+#include "rip/images/filters/codecs.h"
 #include "rip/images/filters/jbig2.h"
-#include "rip/kernel/filter.h"
 
 #include "rip/kernel/context.h"
 #include "rip/kernel/dict.h"

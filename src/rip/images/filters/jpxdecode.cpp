@@ -1,9 +1,9 @@
 // JPXDecode: JPEG 2000 images as rows of 8- or 16-bit samples, a row of tiles or a part of one at a time. What the file
 // says of itself is left in the parameters under JPXVals.
+#include "rip/images/filters/codecs.h"
 #include "rip/images/filters/jpx.h"
 #include "rip/images/filters/jpxreader.h"
 #include "rip/images/filters/jpxtile.h"
-#include "rip/kernel/filter.h"
 
 #include "rip/kernel/context.h"
 #include "rip/kernel/dict.h"

@@ -1,6 +1,6 @@
 // LZWDecode and LZWEncode.
+#include "rip/images/filters/codecs.h"
 #include "rip/kernel/context.h"
-#include "rip/kernel/filter.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,8 +1,8 @@
 // ReusableStreamDecode: reads its source once, decoded by the filters that it names, and keeps the data, so that
 // programs can read it as often as they like. Small data stays in memory, the rest goes to a temporary file.
+#include "rip/images/filters/codecs.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/fileglobals.h"
-#include "rip/kernel/filter.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"

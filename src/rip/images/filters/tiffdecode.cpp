@@ -1,7 +1,7 @@
 // TIFFDecode: the samples of a TIFF file's first image. Each strip is read whole and goes through the filter that its
 // compression stands for; the planes of a planar image are interleaved byte by byte. Extra samples, such as opacity,
 // are left out: whoever draws the image knows only its photometric kind.
-#include "rip/kernel/filter.h"
+#include "rip/images/filters/codecs.h"
 
 #include "rip/kernel/context.h"
 #include "rip/kernel/dict.h"
