@@ -81,8 +81,7 @@ std::optional<CUpdatedFile> prepareIncrementalOutput(const shared_ptr<IDocumentA
     if (!pages || !pages->get("Kids"))
         return std::nullopt;
 
-    if (!stream->isOpen())
-        stream->open();
+    stream->openUnlessReady();
     const int64_t length = IInputStream::copyToOpen(file, stream);
     return CUpdatedFile{whole->getSource(), length, fields.crossReferenceIsStream, version < options.version};
 }
