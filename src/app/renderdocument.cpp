@@ -90,6 +90,10 @@ public:
         throwIfReadFailed(m_readState);
         m_root->getTempStore()->requireNoRefusalsSince(0);
     }
+    void tellOfChange() {
+        if (m_readState && m_readState->hasChanged())
+            printMessage(lossOfChange.one);
+    }
 
 private:
     void openAssembly();
@@ -455,6 +459,7 @@ int CRun::run() {
     timer.stop();
     printMessage("Threads shutdown complete.\n");
     m_assembly->throwInputError();
+    tellOfChange();
     return m_failed ? 1 : 0;
 }
 
@@ -465,6 +470,7 @@ int renderDocument(const CRenderOptions& options) {
     try {
         return run.run();
     } catch (...) {
+        run.tellOfChange();
         run.requireSoundData();
         const std::string wrongContent = describeWrongContent(options.sourcePath);
         if (wrongContent.empty())

@@ -58,6 +58,8 @@ public:
     virtual eAppearanceType getAppearanceType() const = 0;
     virtual CEDLString getStateName() const = 0;
     virtual shared_ptr<DIZ::IDOMForm> getForm() = 0;
+    // Returns the form for callers that leave it as it is, so that nothing is copied. Others may read it, too.
+    virtual shared_ptr<DIZ::IDOMForm> getFormToRead() = 0;
     // Returns a copy of the form's content, clipped to the form's box and stretched so that the box fills the
     // rectangle.
     virtual shared_ptr<DIZ::IDOMGroup> createPlacedGroup(const DIZ::Rect& rect) = 0;

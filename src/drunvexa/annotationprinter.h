@@ -40,7 +40,8 @@ private:
     using Appearance = shared_ptr<IAnnotationAppearance>; // It is null when there is nothing to draw.
 
     std::vector<shared_ptr<DIZ::IDOMGroup>> drawAll(IDocument& document, IPage& page);
-    shared_ptr<DIZ::IDOMGroup> draw(IDocument& document, IPage& page, const shared_ptr<IAnnotation>& annotation,
+    // If nobody else has the annotation, its appearance is taken and not copied.
+    shared_ptr<DIZ::IDOMGroup> draw(IDocument& document, IPage& page, shared_ptr<IAnnotation> annotation,
                                     const shared_ptr<IForm>& currentForm);
     Appearance findAppearance(const shared_ptr<IAnnotation>& annotation, const shared_ptr<IForm>& currentForm,
                               IDocument& document, IPage& page);

@@ -33,9 +33,7 @@ public:
     virtual bool hasField(uint64_t id, Fields* path = nullptr) = 0;
     virtual bool hasWidget(const shared_ptr<IAnnotationReference>& widget, Fields* path = nullptr) = 0;
     bool hasField(const shared_ptr<IFormField>& field, Fields* path = nullptr);
-    bool hasWidget(const shared_ptr<IWidgetAnnotation>& widget, Fields* path = nullptr) {
-        return hasWidget(referenceOf(widget), path);
-    }
+    bool hasWidget(const shared_ptr<IWidgetAnnotation>& widget, Fields* path = nullptr);
 
 protected:
     // A null widget gives a null reference, which all functions refuse.

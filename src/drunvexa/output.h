@@ -97,7 +97,7 @@ public:
     // Throws errRead if the source's file couldn't be read at some point. The source may be null.
     void add(const shared_ptr<ISource>& source);
     // Does a part of the output's work, in which more is read. It throws errRead, too, or the error of a full store,
-    // whatever else the work threw: that follows from what is missing.
+    // whatever else the work threw: that follows from what is missing. A file that has changed meanwhile is reported.
     template<class F> void watch(F&& work) const {
         try {
             work();
@@ -110,6 +110,7 @@ public:
 
 private:
     void requireWhole() const;
+    static void requireWhole(const DIZ::IFileReadState& file);
 
     std::set<shared_ptr<DIZ::IFileReadState>> m_files;
     shared_ptr<DIZ::IEDLTempStore> m_tempStore; // It may be null.

@@ -29,8 +29,9 @@ public:
     static constexpr uint64_t per_byte = 10;    // of data that are read again, decoded or copied
     static constexpr uint64_t per_pixel = 1;    // that is written after clipping; compositing costs ten times as much
     static constexpr uint64_t per_mark = 1'000; // a path, a picture, a run of text, or a node that holds others
-    // A mark that stays in memory until its page is finished, as the page model's do. Minutes of them are gigabytes.
-    static constexpr uint64_t per_kept_mark = 20'000;
+    // What stays in memory until the page or the job is finished costs more: minutes of it are a few gigabytes.
+    static constexpr uint64_t per_kept_byte = 50;
+    static constexpr uint64_t per_kept_mark = 20'000; // with its place in the page model
 
     explicit work_budget(uint64_t input_bytes = 0, uint64_t pixels = 0);
 

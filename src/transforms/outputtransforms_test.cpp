@@ -468,6 +468,33 @@ TEST_F(OutputTransforms, imagesThatEndTooEarlyAreNotMerged) {
     }
 }
 
+TEST_F(OutputTransforms, cellsOfOneImageBecomeImageTiles) {
+    const struct {
+        const char *content, *step;
+        bool isImage;
+    } cases[] = {
+        {"12 0 0 12 0 0 cm /I Do", "12", true},  {"0 12 -12 0 12 0 cm /I Do", "12", true},
+        {"12 0 0 12 0 0 cm /I Do", "15", false}, // leaves gaps
+        {"6 0 0 12 0 0 cm /I Do", "12", false},  {"12 0 0 12 0 0 cm /I Do /I Do", "12", false},
+    };
+    for (const auto& c : cases) {
+        const shared_ptr<IPage> page =
+            openPDF({"/Pattern cs /P scn 0 0 72 72 re f"}, "/Pattern<</P 10 0 R>>",
+                    {stream(std::string("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 12 12]/XStep ") + c.step +
+                                "/YStep " + c.step + "/Matrix[1 0 0 1 5 3]/Resources<</XObject<</I 11 0 R>>>>",
+                            c.content),
+                     stream("/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray", "0Zz~")})
+                ->getPage(0);
+        run(*IPatternConverterTransform::create(root), page, 8, 150);
+        const bool isImage = containsNode(*page->getContent(), [](IDOMNode& node) {
+            const auto* path = dynamic_cast<IDOMPathNode*>(&node);
+            const auto brush = path ? dynamicCast<IDOMImageBrush>(path->getFill()) : nullptr;
+            return brush && brush->getTileMode() == eTileTile;
+        });
+        EXPECT_EQ(isImage, c.isImage) << c.content << " " << c.step;
+    }
+}
+
 TEST_F(OutputTransforms, strokesAreOutlinedWhereTheMiterStyleShows) {
     const shared_ptr<IPage> page = openPDF({"1 0 0 rg 4 w 2 M 9 9 m 36 15 l 9 21 l B 9 36 18 18 re S"})->getPage(0);
     const auto countStrokes = [&] {

@@ -1,11 +1,16 @@
 #include "transforms/patternconverter.h"
 
 #include "dom/geometry/domgeometry.h"
+#include "dom/domclone.h"
+#include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompath.h"
+#include "dom/paint/domimagebrush.h"
 #include "dom/paint/domshading.h"
 #include "dom/paint/domvisualbrush.h"
 #include "dom/paint/domtilingbrush.h"
 #include "transforms/framework/transformcommon.h"
+
+#include <cmath>
 
 using namespace DIZ;
 
@@ -26,6 +31,58 @@ bool staysInFirstTile(IDOMPathGeometry& geometry, IDOMVisualBrush& brush) {
            area.y + area.height <= tile.y + tile.height + slack;
 }
 
+// Tells whether rectangles stay upright rectangles.
+bool isUpright(const Matrix& matrix) { return (matrix.b == 0 && matrix.c == 0) || (matrix.a == 0 && matrix.d == 0); }
+
+bool covers(const shared_ptr<IDOMPathGeometry>& geometry, const Matrix& matrix, const Rect& tile) {
+    Rect area;
+    if (!geometry || !geometry->getRect(area) || !isUpright(matrix))
+        return !geometry;
+    transformRectBounds(matrix, area);
+    const double slack = 1e-5 * (tile.width + tile.height);
+    return area.x <= tile.x + slack && area.y <= tile.y + slack && area.x + area.width >= tile.x + tile.width - slack &&
+           area.y + area.height >= tile.y + tile.height - slack;
+}
+
+// Returns the brush that repeats an image where a single image fills the tile, or null. It is shorter in a file.
+shared_ptr<IDOMBrush> findTiledImage(IEDLClassFactory* factory, const IDOMVisualBrush& brush) {
+    const Rect tile = brush.getViewport();
+    Matrix toTile;
+    shared_ptr<IDOMNode> node = brush.getVisual();
+    for (; node && node->getNodeType() != eNodePath; node = node->getFirstChild()) {
+        if (!node->hasChildren() || node->getFirstChild()->nextSibling())
+            return nullptr;
+        if (node->getNodeType() == eNodeVisualRoot)
+            continue;
+        const auto group = node->getNodeType() == eNodeGroup ? dynamicCast<IDOMGroup>(node) : nullptr;
+        if (!group)
+            return nullptr;
+        toTile = concat(group->getRenderTransform(), toTile);
+        if (!covers(group->getClip(), toTile, tile))
+            return nullptr;
+    }
+    const auto path = dynamicCast<IDOMPathNode>(node);
+    const auto image = path ? dynamicCast<IDOMImageBrush>(path->getFill()) : nullptr;
+    if (!image || image->getBrushType() != eImageBrush || image->getTileMode() != eTileNone || path->getStroke() ||
+        path->getOpacity() != 1 || path->getBlendMode() != eBlendNormal || path->getOpacityMask())
+        return nullptr;
+    toTile = concat(path->getRenderTransform(), toTile);
+    const Matrix place = concat(image->getTransform(), toTile);
+    Rect area = image->getViewport();
+    transformRectBounds(place, area);
+    const double slack = 1e-5 * (tile.width + tile.height);
+    const auto isNear = [slack](double a, double b) { return std::abs(a - b) <= slack; };
+    if (!isUpright(place) || !(brush.getViewbox() == tile) || !covers(path->getGeometry(), toTile, tile) ||
+        !covers(path->getClip(), toTile, tile) || !isNear(area.x, tile.x) || !isNear(area.y, tile.y) ||
+        !isNear(area.width, tile.width) || !isNear(area.height, tile.height))
+        return nullptr;
+    const shared_ptr<IDOMImageBrush> tiled = cloneObject(*image, factory);
+    tiled->setTransform(concat(place, brush.getTransform()));
+    tiled->setOpacity(image->getOpacity() * brush.getOpacity());
+    tiled->setTileMode(brush.getTileMode());
+    return tiled;
+}
+
 class CPatternConverterTransform : public CTransform<IPatternConverterTransform> {
 public:
     CPatternConverterTransform(Ref<IDrunVexa> root, Ref<IAbort> abort) : CTransform(root, abort, {.shadings = true}) {}
@@ -41,8 +98,11 @@ public:
         // Otherwise the cell would become a mask for the colour, and lose its sharp edges.
         if (pattern && pattern->getPatternColor())
             pattern = pattern->getColoredTilingBrush(getFactory());
-        const Brush visual = pattern ? pattern->getEquivalentVisualBrush(getFactory()) : nullptr;
-        return visual ? visual : result;
+        const auto visual = pattern ? pattern->getEquivalentVisualBrush(getFactory()) : nullptr;
+        const Brush image = visual ? findTiledImage(getFactory(), *visual) : nullptr;
+        if (image)
+            return image;
+        return visual ? Brush(visual) : result;
     }
 
     Brush transformShadingPatternBrush(Ref<IDOMShadingPatternBrush> brush, const State&) override {

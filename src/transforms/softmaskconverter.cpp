@@ -5,6 +5,7 @@
 
 #include "dom/nodes/domform.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/dompage.h"
@@ -13,6 +14,7 @@
 #include "drun/storedimage.h"
 #include "drunvexa/idrunvexa.h"
 
+#include <map>
 #include <optional>
 
 using namespace DIZ;
@@ -67,7 +69,15 @@ public:
         settingsChanged();
     }
 
-    bool hasWork(IDOMNode& content) override { return containsNode(content, hasSoftMask); }
+    bool hasWork(IDOMNode& content) override {
+        m_marks.clear();
+        containsNode(content, [this](IDOMNode& node) {
+            if (hasSoftMask(node))
+                ++m_marks[getOpacityMaskOf(node).get()];
+            return false;
+        });
+        return !m_marks.empty();
+    }
 
     Node transform(Ref<IDOMNode> node, bool& changed, bool descend, const State& state) override {
         if (!node || state.hasBounds || node->getNodeType() == eNodeFixedPage)
@@ -84,9 +94,17 @@ public:
         return CTransform::transformTransparencyGroup(group, changed, descend, limited);
     }
 
+    Node transformPathNode(Ref<IDOMPathNode> path, bool& changed, const State& state) override {
+        return CTransform::transformPathNode(path, changed, withinMark(*path, state));
+    }
+    Node transformGlyphs(Ref<IDOMGlyphs> glyphs, bool& changed, const State& state) override {
+        return CTransform::transformGlyphs(glyphs, changed, withinMark(*glyphs, state));
+    }
+
     // Results depend on the place, so what has no soft masks had better not be copied for each.
     Node transformFormInstance(Ref<IDOMFormInstance> instance, bool& changed, const State& state) override {
-        return hasWork(*instance) ? CTransform::transformFormInstance(instance, changed, state) : instance;
+        return containsNode(*instance, hasSoftMask) ? CTransform::transformFormInstance(instance, changed, state)
+                                                    : instance;
     }
     Font transformFont(Ref<IDOMFont> font, uint32_t& faceIndex, const State& state) override {
         State anywhere;
@@ -117,6 +135,14 @@ private:
     static bool hasSoftMask(IDOMNode& node) {
         const Brush mask = getOpacityMaskOf(node);
         return mask && mask->getBrushType() == eSoftMaskBrush;
+    }
+
+    // Marks that share a mask share its picture, which is as large as they may be.
+    State withinMark(IDOMNode& mark, const State& state) const {
+        State inside = state;
+        if (const auto marks = m_marks.find(getOpacityMaskOf(mark).get()); marks != m_marks.end() && marks->second == 1)
+            inside.limitBounds(mark.getBounds(false, true));
+        return inside;
     }
 
     // The pixels of the image that is all the mask's content, if there is one.
@@ -196,6 +222,7 @@ private:
     }
 
     int32_t m_resolution = 150;
+    std::map<const IDOMBrush*, uint32_t> m_marks; // how many of the page's marks each soft mask hides
 };
 
 } // namespace

@@ -59,3 +59,18 @@ TEST_F(SoftMaskConverter, aMaskThatIsOneImageKeepsItsPixels) {
     EXPECT_LT(render(page->getContent()).countDifferences(before, 2), 150u);
     EXPECT_EQ(getWidthOfMask(*page), 3u);
 }
+
+// Thousands of small marks with masks of their own would otherwise take a picture of the page each.
+TEST_F(SoftMaskConverter, aMaskOfOneMarkIsAsLargeAsTheMark) {
+    for (const auto& [marks, width] : {std::pair("9 9 36 36 re f", 75u), {"9 9 36 36 re f 54 9 9 9 re f", 150}}) {
+        const shared_ptr<IPage> page =
+            openPDF({std::string("/M gs 1 0 0 rg ") + marks}, "/ExtGState<</M<</SMask<</G 10 0 R/S/Luminosity>>>>>>",
+                    {stream("/Subtype/Form/BBox[0 0 72 72]/Group<</S/Transparency/CS/DeviceGray>>",
+                            "0.5 g 0 0 27 72 re f 1 g 27 0 45 72 re f")})
+                ->getPage(0);
+        const CPicture before = render(page->getContent());
+        ISoftMaskConverterTransform::create(root)->transformPage(page);
+        EXPECT_LT(render(page->getContent()).countDifferences(before, 2), 250u) << marks;
+        EXPECT_NEAR(getWidthOfMask(*page), width, 1) << marks;
+    }
+}

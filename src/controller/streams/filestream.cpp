@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <cstring>
 #include <memory>
+#include <mutex>
 
 namespace DIZ {
 
@@ -32,9 +33,22 @@ public:
         if (const int error = readError)
             throwError(errRead, repairUtf8(path + ": " + platform::system_error_text(error)));
     }
+    void noteOpening() {
+        std::call_once(m_opened, [this] { m_isKnown = platform::get_file_info(path, m_atFirst); });
+    }
+    bool hasChanged() const override {
+        platform::file_info now;
+        return m_isKnown && platform::get_file_info(path, now) &&
+               (now.size != m_atFirst.size || now.modified != m_atFirst.modified);
+    }
     CEDLString path;
     bool absolute = false;
     std::atomic<int> readError = 0; // This is the errno of a read that has failed.
+
+private:
+    std::once_flag m_opened;
+    std::atomic<bool> m_isKnown = false;
+    platform::file_info m_atFirst;
 };
 
 class CFileStream : public virtual IRAInputStream, public IFileReader {
@@ -63,6 +77,7 @@ public:
             throwError(errOpenForRead,
                        repairUtf8("\"" + m_name->path + "\" is a pipe, but only a file can be read in any order"));
         }
+        m_name->noteOpening();
         m_length = m_file.size();
         if (m_length < 0) {
             m_file.close();

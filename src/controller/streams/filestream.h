@@ -1,6 +1,7 @@
 // The parameter records of file streams. IInputStream::createFromFile and IOutputStream::createToFile fill them.
 #pragma once
 
+#include "controller/losses.h"
 #include "controller/streams/streamclasses.h"
 
 namespace DIZ {
@@ -31,6 +32,8 @@ struct COutputFileStreamParams : CFileStreamParams {
 class IFileReadState : public IRCObject {
 public:
     virtual void throwIfReadFailed() const = 0;
+    // Tells whether the file has another size or time than when it was first opened. Somebody may still be writing it.
+    virtual bool hasChanged() const { return false; }
 };
 
 // Streams over a file implement this, and those that read another stream answer for that one.
@@ -47,5 +50,9 @@ shared_ptr<IFileReadState> getReadState(const shared_ptr<IInputStream>& stream);
 // Throws errRead if a stream has failed to read the file, since documents take what is missing then for damage. Null
 // passes.
 void throwIfReadFailed(const shared_ptr<IFileReadState>& state);
+// Whoever has read a document to its end reports this if the file has changed meanwhile.
+inline constexpr CLossKind lossOfChange{
+    "The file was changed while it was read, so pages may be missing or damaged; try again when it is complete",
+    nullptr};
 
 } // namespace DIZ

@@ -204,6 +204,22 @@ TEST_F(Files, tellOfFailedReadsThroughOtherStreams) {
     EXPECT_NE(errorTextOf(requireReadable), "");
 }
 
+TEST_F(Files, tellWhetherTheyHaveChangedSinceTheyWereOpened) {
+    const shared_ptr<IInputStream> part =
+        IInputStream::createSubfile(factory, IInputStream::createFromFile(factory, path), 0, 1);
+    part->open();
+    part->close();
+    EXPECT_FALSE(getReadState(part)->hasChanged());
+    const auto more = IOutputStream::createToFile(factory, path, true);
+    more->open();
+    more->completeWriteStringOrThrow("more");
+    more->close();
+    EXPECT_TRUE(getReadState(part)->hasChanged());
+    part->open();
+    part->close();
+    EXPECT_TRUE(getReadState(part)->hasChanged());
+}
+
 // A host's own stream may give a relative name, which means another file after a change of the working directory.
 class CNamedStream : public SequentialStream {
 public:

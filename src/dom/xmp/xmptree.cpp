@@ -3,6 +3,7 @@
 #include "common/support/xmlparser.h"
 #include "controller/edlerror.h"
 #include "controller/text/textencoding.h"
+#include "platform/workbudget.h"
 
 namespace DIZ {
 
@@ -77,21 +78,23 @@ private:
     // Whatever works on the tree recurses by level.
     static constexpr size_t mostLevels = 100;
     static constexpr size_t mostAttributes = 1000; // of one element
-    // Names count with their namespaces, which the writer repeats.
-    static constexpr size_t mostBytes = 32 << 20;
+    // The parser, the tree and the written packet each have a copy of a text.
+    static constexpr uint64_t perByte = 3 * platform::work_budget::per_kept_byte;
 
     static CXMPParser& of(DizXMLParser& reader) { return *static_cast<CXMPParser*>(reader.m_context); }
 
-    void count(size_t bytes) {
-        m_bytes += bytes;
-        if (m_bytes > mostBytes)
-            throwError(errGeneral, "The XMP packet is too long");
+    // Image editors write lists of a million earlier versions, but a compressed packet can unpack to any size.
+    void count(uint64_t units) {
+        if (!m_budget.spend(units))
+            throwError(errTooMuchWork, "the XMP packet is too long");
     }
 
     CXMPName takeName(DizName namespaceUri, DizName localName) {
         if (!namespaceUri)
             throwError(errBadArguments);
-        count(sizeof(CXMPName) + namespaceUri->text.size() + localName->text.size());
+        // The writer repeats the namespaces.
+        count(platform::work_budget::per_kept_mark +
+              (namespaceUri->text.size() + localName->text.size()) * platform::work_budget::per_kept_byte);
         return {namespaceUri->text, localName->text};
     }
 
@@ -103,7 +106,7 @@ private:
         CXMPNode node{parser.takeName(namespaceUri, localName)};
         for (const DizXMLAttribute& attribute : attributes) {
             const CEDLString value = attribute.value;
-            parser.count(value.size());
+            parser.count(value.size() * perByte);
             node.setAttribute(parser.takeName(attribute.namespaceUri, attribute.localName), value);
         }
         parser.m_open.push_back(std::move(node));
@@ -126,7 +129,7 @@ private:
 
     static void onCharacterData(DizXMLParser& reader, CEDLWString text, uint32_t utf8Length) {
         CXMPParser& parser = of(reader);
-        parser.count(utf8Length);
+        parser.count(utf8Length * perByte);
         if (!parser.m_open.empty())
             parser.m_open.back().value += dizWideToUtf8String(text);
     }
@@ -141,7 +144,7 @@ private:
     XMPPrefixes& m_prefixes;
     std::vector<CXMPNode> m_open; // the innermost is the last
     CXMPNode m_top;
-    size_t m_bytes = 0;
+    platform::work_budget m_budget;
 };
 
 } // namespace

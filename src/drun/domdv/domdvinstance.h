@@ -163,6 +163,7 @@ protected:
     void applyGraphicsStateParameters(Node& node, rip::ps_value intent = rip::rip_status::ok);
     template<class F> void layOutText(const rip::pdf_text_run& run, const shared_ptr<CDomDvFont>& font, F&& add);
     void addRun(CTextRun& run);
+    bool isClippedAway(const CTextRun& run) const;
     void noteOutlineText(const rip::pdf_text_run& run, const shared_ptr<CDomDvFont>& font);
     // Returns the text whose outlines the current path consists of, or null for an ordinary path.
     shared_ptr<DIZ::IDOMCharPathGroup> takeCharPathGroup(bool clips);

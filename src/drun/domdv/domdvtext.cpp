@@ -188,7 +188,35 @@ void CDomDvInstance::flushText() {
     getTarget().appendChild(run->node);
 }
 
+// A field may hold thousands of lines of which its box shows a few.
+bool CDomDvInstance::isClippedAway(const CTextRun& run) const {
+    const rip::rip_path* const clip = m_context->gs->clip;
+    if (!clip || !(clip->flags & rip::path_box_valid) || run.face->getFontType() == eFontType3)
+        return false;
+    const Matrix toDevice = concat(run.matrix, m_defaultMatrix);
+    const auto isOutside = [&](double margin) { // in ems, around the baseline
+        Rect bounds{-margin, -margin, run.end + 2 * margin, 2 * margin};
+        transformRectBounds(toDevice, bounds);
+        const rip::device_box& box = clip->box;
+        return bounds.x > box.x1 || bounds.y > box.y1 || bounds.x + bounds.width < box.x0 ||
+               bounds.y + bounds.height < box.y0;
+    };
+    double reach = 1; // Nearly all text is kept for this, so its glyphs needn't be measured.
+    if (!isOutside(reach))
+        return false;
+    const shared_ptr<IFontLibrary> library = IFontLibrary::create(m_factory);
+    for (uint32_t i = 0; i < run.glyphs->getCount(); ++i)
+        for (const CIndicesGlyph& glyph : run.glyphs->getCluster(i).glyphs) {
+            const Rect box = library->getGlyphMetrics(run.face, 0, glyph.index.value_or(0)).bounds;
+            reach = std::max({reach, -box.x, -box.y, box.x + box.width, box.y + box.height});
+        }
+    constexpr double marginOfStyles = 1; // for emboldening, and for offsets of vertical text
+    return isOutside(reach + marginOfStyles);
+}
+
 void CDomDvInstance::addRun(CTextRun& run) {
+    if (m_device->getHost().onlyDraws && isClippedAway(run))
+        return;
     if (m_text && m_text->extend(run))
         return;
     flushText();

@@ -24,6 +24,7 @@
 #include "platform/file.h"
 #include "platform/testhost.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <thread>
 #include <unistd.h>
@@ -175,6 +176,10 @@ TEST_F(DocumentModel, aPageIsNotLeftOutWhenItsFileCannotBeRead) {
     class CFailedFile : public IFileReadState {
         void throwIfReadFailed() const override { throwError(errRead); }
     };
+    class CGrowingFile : public IFileReadState {
+        void throwIfReadFailed() const override {}
+        bool hasChanged() const override { return true; }
+    };
     const shared_ptr<IDocument> document = IDocument::create(root);
     document->appendPage(IPage::create(root));
     const shared_ptr<IPage> page = open(1, 1, false)->getDocument(0)->getPage(0);
@@ -185,8 +190,14 @@ TEST_F(DocumentModel, aPageIsNotLeftOutWhenItsFileCannotBeRead) {
     const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
     for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript}) {
         const auto write = [&] { IOutput::create(root, format)->writeAssembly(assembly, file->createWriter()); };
+        CLossReport losses;
+        const CLossScope scope(&losses);
         source->readState.reset();
         EXPECT_EQ(errorOf(write), 0) << format;
+        EXPECT_EQ(losses.describe().size(), 1u) << format;
+        source->readState = new CRCObjectSingle<CGrowingFile>;
+        EXPECT_EQ(errorOf(write), 0) << format;
+        EXPECT_EQ(std::ranges::count(losses.describe(), lossOfChange.one), 1) << format;
         source->readState = new CRCObjectSingle<CFailedFile>;
         EXPECT_EQ(errorOf(write), errRead) << format;
     }

@@ -118,7 +118,7 @@ void CPDFARules::addBlendingSpace(IPage& page) const {
     bool isTransparent = probe->checkForTransparency(content);
     for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
         for (const shared_ptr<IAnnotationAppearance>& appearance : annotation->getAppearances())
-            isTransparent = isTransparent || probe->checkForTransparency(appearance->getForm());
+            isTransparent = isTransparent || probe->checkForTransparency(appearance->getFormToRead());
     }
     if (isTransparent)
         content->setPageGroup(IDOMTransparencyGroup::create(m_root.get(), Matrix(), nullptr, 1, nullptr, eBlendNormal,

@@ -29,9 +29,6 @@ constexpr uint64_t bytesPerNode = 500;
 // Each open assembly has an engine instance.
 constexpr uint64_t keptAssemblies = 4;
 
-// Records lie a multiple of 8 bytes apart, and the cache picks its buckets by the low bits of a key.
-uint64_t keyOf(const void* record) { return reinterpret_cast<uintptr_t>(record) / 8; }
-
 eFormat formatOf(ContentKind kind) {
     switch (kind) {
     case ContentKind::postScript:
@@ -78,12 +75,12 @@ CContentStore::~CContentStore() = default;
 std::shared_ptr<const Content> CContentStore::get(const ContentPiece& piece) {
     if (m_abort && m_abort->isAborted())
         throwError(errAborted);
-    std::shared_ptr<COpened> opened = m_pieces.get(keyOf(&piece));
+    std::shared_ptr<COpened> opened = m_pieces.get(piece.id);
     if (!opened) {
         opened = open(piece);
         // The largest content is the one that gains most from being kept.
         if (piece.isReused)
-            m_pieces.insert(keyOf(&piece), opened, std::min(opened->cost, keptBytes / 4));
+            m_pieces.insert(piece.id, opened, std::min(opened->cost, keptBytes / 4));
     }
     if (opened->error)
         std::rethrow_exception(opened->error);
@@ -95,12 +92,12 @@ std::shared_ptr<CContentStore::COpened> CContentStore::open(const ContentPiece& 
     const auto opened = std::make_shared<COpened>();
     const CLossScope scope(&opened->losses);
     try {
-        if (!isPageDescriptionKind(piece.file->kind))
+        if (!isPageDescriptionKind(piece.file.kind))
             openImage(piece, *opened);
         else if (piece.index != 0)
             openPage(piece, *opened);
         else
-            openAllPages(*piece.file, *opened);
+            openAllPages(piece.file, *opened);
     } catch (const IEDLError& error) {
         if (isFatal(error))
             throw;
@@ -120,12 +117,12 @@ shared_ptr<IRAInputStream> CContentStore::openFile(const ContentFile& file, COpe
 void CContentStore::openImage(const ContentPiece& piece, COpened& opened) {
     if (piece.index < 0 || piece.index - 1 > UINT16_MAX)
         throwError(errIndex);
-    const shared_ptr<IInputStream> stream = openFile(*piece.file, opened);
+    const shared_ptr<IInputStream> stream = openFile(piece.file, opened);
     // Whoever writes a CMYK JPEG file stores its inks inverted, as XPS has it.
     constexpr bool invertedInks = true;
-    if (piece.file->kind == ContentKind::tiff)
+    if (piece.file.kind == ContentKind::tiff)
         opened.image = IDOMTIFFImage::create(m_root.get(), stream, uint16_t(std::max(piece.index - 1, 0)));
-    else if (piece.file->kind == ContentKind::jpeg)
+    else if (piece.file.kind == ContentKind::jpeg)
         opened.image = IDOMJPEGImage::create(m_root.get(), stream, invertedInks);
     else
         opened.image = IDOMPNGImage::create(m_root.get(), stream);
@@ -140,17 +137,17 @@ shared_ptr<IDocumentAssembly> CContentStore::openAssembly(const ContentFile& fil
 }
 
 void CContentStore::openPage(const ContentPiece& piece, COpened& opened) {
-    shared_ptr<IDocumentAssembly> assembly = m_assemblies.get(keyOf(piece.file));
+    shared_ptr<IDocumentAssembly> assembly = m_assemblies.get(piece.file.id);
     if (!assembly) {
-        assembly = openAssembly(*piece.file, opened);
-        m_assemblies.insert(keyOf(piece.file), assembly);
+        assembly = openAssembly(piece.file, opened);
+        m_assemblies.insert(piece.file.id, assembly);
     }
     // The last page of PostScript content is the one that `frameProgram` ends, and counts only if it has marks.
     const auto index = uint32_t(piece.index) - 1;
     const shared_ptr<IDocument> document = assembly->getDocument(0);
     if (piece.index > 0 && document->pageExists(index)) {
         takePage(*assembly, index, opened);
-        if (piece.file->kind != ContentKind::postScript || !opened.pages.empty() || document->pageExists(index + 1))
+        if (piece.file.kind != ContentKind::postScript || !opened.pages.empty() || document->pageExists(index + 1))
             return;
     }
     assembly->throwInputError();

@@ -14,9 +14,6 @@ namespace DrunVexa::ppml {
 
 namespace {
 
-// The document is the only entry that is held in memory as a whole.
-constexpr uint64_t largestDocument = 1 << 30;
-
 // The last group needs no padding, and a lone symbol in it gives nothing.
 std::string base64Decode(const std::string& text) {
     const std::string padded = text + "==";
@@ -64,13 +61,19 @@ CPackage::CPackage(const shared_ptr<IDrunVexa>& root, const shared_ptr<IRAInputS
         throwError(errGeneral, "invalid PPML file");
 }
 
-std::string CPackage::readDocument() {
-    if (m_zip->getPartSize(m_documentName) > largestDocument)
-        throwError(errOutOfMemory);
+shared_ptr<IRAInputStream> CPackage::openDocument() {
+    const shared_ptr<IRAInputStream> stream =
+        IInputStream::createRandomAccess(m_root.get(), m_zip->getEntryStream(m_documentName));
+    char beginning[4] = {1, 1, 1, 1};
+    stream->open();
+    IInputStream::readFully(stream, beginning, sizeof beginning);
+    stream->close();
+    if (!isWideText({beginning, sizeof beginning}))
+        return stream;
     std::string text;
-    if (!IInputStream::readAllToString(m_zip->getEntryStream(m_documentName), text))
-        throwError(errGeneral, "invalid PPML stream");
-    return text;
+    IInputStream::readAllToString(stream, text);
+    convertToUTF8(text);
+    return createBytesStream(m_root.get(), text);
 }
 
 // A source is the name of an entry. Failing that, it is a URI relative to the document, which may lie in a folder.

@@ -14,8 +14,8 @@ class CPackage {
 public:
     CPackage(const shared_ptr<IDrunVexa>& root, const shared_ptr<DIZ::IRAInputStream>& stream);
 
-    // Returns the text of the one entry whose name contains ".ppml".
-    std::string readDocument();
+    // Returns the text of the one entry whose name contains ".ppml", in UTF-8 or Latin-1.
+    shared_ptr<DIZ::IRAInputStream> openDocument();
     // Returns a stream of the file's resources, followed by its own items.
     shared_ptr<DIZ::IRAInputStream> openFile(const ContentFile& file);
 

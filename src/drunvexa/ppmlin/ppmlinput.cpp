@@ -21,19 +21,14 @@ namespace DrunVexa {
 
 namespace {
 
-ppml::RootObject readModel(ppml::CPackage& package) {
-    std::string xml = package.readDocument();
-    return ppml::parsePPML(xml);
-}
-
 class CPPMLSource : public ISource {
 public:
     CPPMLSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
                 const shared_ptr<IInputStream>& stream, bool onlyDraws)
         : m_root(root), m_stream(stream), m_file(IInputStream::createRandomAccess(root.get(), stream)),
-          m_package(root, m_file), m_model(readModel(m_package)), m_plan(ppml::planDocuments(m_model)),
+          m_package(root, m_file), m_plan(m_package.openDocument()),
           m_content(root, monitor ? monitor->getAbort() : nullptr, m_package, onlyDraws),
-          m_metadata(m_plan.documents.size()) {
+          m_metadata(m_plan.countDocuments()) {
         IDOMDocumentSequence::Data data;
         m_sequence =
             createFromRecord<IDOMDocumentSequence>(root.get(), classid::CDOMDocumentSequence, data, errUndefined);
@@ -46,13 +41,13 @@ public:
     bool isComplete() override { return true; }
     void complete() override {}
     shared_ptr<IFileReadState> getReadState() override { return DIZ::getReadState(m_stream); }
-    bool documentExists(uint32_t document) override { return document < m_plan.documents.size(); }
-    bool pageExists(uint32_t document, uint32_t page) override { return page < getDocument(document).pageCount; }
-    std::optional<uint32_t> getKnownPageCount(uint32_t document) override { return getDocument(document).pageCount; }
+    bool documentExists(uint32_t document) override { return document < m_plan.countDocuments(); }
+    bool pageExists(uint32_t document, uint32_t page) override { return page < countPages(document); }
+    std::optional<uint32_t> getKnownPageCount(uint32_t document) override { return countPages(document); }
 
     shared_ptr<IDOMFixedPage> getFixedPage(uint32_t document, uint32_t page) override {
         CEDLLock lock(m_lock);
-        const shared_ptr<IDOMFixedPage> content = ppml::buildPage(m_root.get(), getPage(document, page), m_content);
+        const shared_ptr<IDOMFixedPage> content = ppml::buildPage(m_root.get(), *getPage(document, page), m_content);
         content->setCropBox(getPageBoxes(document, page).cropBox);
         return content;
     }
@@ -60,7 +55,7 @@ public:
         return getPageLevelMetadata(document, page)->domId;
     }
     CPageBoxes getPageBoxes(uint32_t document, uint32_t page) override {
-        const ppml::Size& size = getPage(document, page).size;
+        const ppml::Size size = getPage(document, page)->size;
         CPageBoxes boxes;
         boxes.mediaBox = {0, 0, size.width, size.height};
         boxes.cropBox = {0, 0, size.width * pointsToPageUnits, size.height * pointsToPageUnits};
@@ -80,7 +75,7 @@ public:
         return metadata;
     }
     shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(uint32_t document) override {
-        getDocument(document);
+        countPages(document);
         CEDLLock lock(m_lock);
         shared_ptr<CDocumentLevelMetadata>& metadata = m_metadata[document].document;
         if (!metadata)
@@ -107,15 +102,15 @@ private:
             throwError(errOutOfMemory);
         return object;
     }
-    const ppml::DocumentPlan& getDocument(uint32_t document) const {
-        if (document >= m_plan.documents.size())
+    uint32_t countPages(uint32_t document) const {
+        if (document >= m_plan.countDocuments())
             throwError(errDocumentNotFound);
-        return m_plan.documents[document];
+        return m_plan.countPages(document);
     }
-    const ppml::PagePlan& getPage(uint32_t document, uint32_t page) const {
-        if (page >= getDocument(document).pageCount)
+    std::shared_ptr<const ppml::PagePlan> getPage(uint32_t document, uint32_t page) const {
+        if (page >= countPages(document))
             throwError(errPageNotFound);
-        return getDocument(document).getPage(page);
+        return m_plan.getPage(document, page);
     }
 
     const shared_ptr<CDrunVexa> m_root;
@@ -127,8 +122,7 @@ private:
 
     CEDLCriticalSection m_lock; // guards the package, the content and the metadata
     ppml::CPackage m_package;
-    const ppml::RootObject m_model;
-    const ppml::Plan m_plan;
+    const ppml::CPlan m_plan;
     ppml::CContentStore m_content;
     std::vector<CMetadata> m_metadata;
 };

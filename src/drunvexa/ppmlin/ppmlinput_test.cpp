@@ -391,6 +391,24 @@ TEST_F(PPMLInput, aBadMarkFailsItsOwnPageAlone) {
     }
 }
 
+// Pages are found in the text before it is parsed.
+TEST_F(PPMLInput, textThatLooksLikeTagsHidesNoPage) {
+    const std::string red = mark(pdfObject("red.pdf")), program = "1 0 0 setrgbcolor 0 0 6 6 rectfill";
+    const std::string xml = ppml("<!-- <PAGE> it's \" > --><?note </PPML> ?><![CDATA[</PPML>]]>" +
+                                 job(document(element("PAGE", "Label='</PAGE>' Other=\"a'>\"", red) + "<PAGE/>" +
+                                              page("<!--->--><a b='/'></a>" + red) +
+                                              page(mark(psObject("<![CDATA[(</PAGE>) pop " + program + "]]>"))))));
+    EXPECT_EQ(cornersOf(package(xml)), "r.rr");
+    std::string wide = "\xFF\xFE";
+    for (const char c : xml)
+        wide.append({c, '\0'});
+    EXPECT_EQ(cornersOf(package(wide)), "r.rr");
+    const std::string latin = "<?xml version='1.0' encoding='ISO-8859-1'?>";
+    EXPECT_EQ(cornersOf(package(latin + onePage(mark(pdfObject("\xE4.pdf"))),
+                                {{"\xC3\xA4.pdf", pdfFile({filled("0 0 1")})}})),
+              "b");
+}
+
 TEST_F(PPMLInput, badPackagesAreRefused) {
     const std::string xml = onePage(""), badFile = "A general error occurred: invalid PPML file";
     EXPECT_EQ(errorOf("no archive at all, though long enough"), "A general error occurred: invalid PPML stream");

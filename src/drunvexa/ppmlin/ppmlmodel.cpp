@@ -1,10 +1,14 @@
 #include "drunvexa/ppmlin/ppmlmodel.h"
 
+#include "drunvexa/ppmlin/ppmltext.h"
+
 #include "controller/edlerror.h"
 #include "controller/text/numbertext.h"
+#include "controller/values/edlhash.h"
 
 #include <pugixml.hpp>
 
+#include <algorithm>
 #include <array>
 #include <charconv>
 #include <cmath>
@@ -64,12 +68,18 @@ ViewRecord readView(Element parent) {
     return view;
 }
 
+DataItem makeItem(DataItem::Form form, std::string value) {
+    DataItem item{form, std::move(value)};
+    hashText(item.value, item.hash);
+    return item;
+}
+
 DataItem readInternalData(Element element) {
     const bool isBase64 = toLower(element.attribute("Encoding").value()) == "base64";
-    DataItem item{isBase64 ? DataItem::Form::base64 : DataItem::Form::text, {}};
+    std::string data;
     for (const Element child : element.children())
-        item.value += child.value();
-    return item;
+        data += child.value();
+    return makeItem(isBase64 ? DataItem::Form::base64 : DataItem::Form::text, std::move(data));
 }
 
 std::vector<DataItem> readDataItems(Element parent) {
@@ -79,9 +89,9 @@ std::vector<DataItem> readDataItems(Element parent) {
         if (name == "INTERNAL_DATA")
             items.push_back(readInternalData(element));
         else if (name == "EXTERNAL_DATA")
-            items.push_back({DataItem::Form::entry, element.attribute("Src").value()});
+            items.push_back(makeItem(DataItem::Form::entry, element.attribute("Src").value()));
         else if (name == "EXTERNAL_DATA_ARRAY")
-            items.push_back({DataItem::Form::arrayEntry, element.attribute("Src").value()});
+            items.push_back(makeItem(DataItem::Form::arrayEntry, element.attribute("Src").value()));
     }
     return items;
 }
@@ -117,29 +127,26 @@ SuppliedResource readSuppliedResource(Element element) {
     SuppliedResource resource{
         mimeTypeCode(element.attribute("Format").value()), parseScope(element.attribute("Scope").value()), {}};
     const std::string source = element.attribute("Src").value();
-    resource.items = source.empty() ? readDataItems(element) : std::vector<DataItem>{{DataItem::Form::entry, source}};
+    resource.items =
+        source.empty() ? readDataItems(element) : std::vector<DataItem>{makeItem(DataItem::Form::entry, source)};
     return resource;
 }
 
-// Reads what a level defines. Its other children go to `readChild`, which appends those it knows to `children`.
-template<class Child, class F>
-void readLevel(Element parent, Level& level, const std::vector<Child>& children, F&& readChild) {
-    for (const Element element : parent.children()) {
-        const std::string_view name = element.name();
-        if (name == "PAGE_DESIGN") {
-            level.trimBox = readBox(element, "TrimBox");
-            level.bleedBox = readBox(element, "BleedBox");
-        } else if (name == "SUPPLIED_RESOURCES") {
-            for (const Element resource : element.children("SUPPLIED_RESOURCE"))
-                level.suppliedResources.emplace(resource.attribute("Name").value(), readSuppliedResource(resource));
-        } else if (name == "REQUIRED_RESOURCES") {
-            for (const Element reference : element.children("SUPPLIED_RESOURCE_REF"))
-                level.requiredResources.emplace_back(reference.attribute("Name").value());
-        } else if (name == "REUSABLE_OBJECT") {
-            level.reusableObjects.push_back(readReusableObject(element, children.size()));
-        } else {
-            readChild(name, element);
-        }
+// Reads what a level defines, and passes over what it doesn't know. The level has so many children in front of the
+// element.
+void readDefinition(Element element, Level& level, size_t childrenBefore) {
+    const std::string_view name = element.name();
+    if (name == "PAGE_DESIGN") {
+        level.trimBox = readBox(element, "TrimBox");
+        level.bleedBox = readBox(element, "BleedBox");
+    } else if (name == "SUPPLIED_RESOURCES") {
+        for (const Element resource : element.children("SUPPLIED_RESOURCE"))
+            level.suppliedResources.emplace(resource.attribute("Name").value(), readSuppliedResource(resource));
+    } else if (name == "REQUIRED_RESOURCES") {
+        for (const Element reference : element.children("SUPPLIED_RESOURCE_REF"))
+            level.requiredResources.emplace_back(reference.attribute("Name").value());
+    } else if (name == "REUSABLE_OBJECT") {
+        level.reusableObjects.push_back(readReusableObject(element, childrenBefore));
     }
 }
 
@@ -154,31 +161,143 @@ Mark readMark(Element element) {
 
 Page readPage(Element element) {
     Page page;
-    readLevel(element, page, page.marks, [&](std::string_view name, Element child) {
-        if (name == "MARK")
+    for (const Element child : element.children()) {
+        if (std::string_view(child.name()) == "MARK")
             page.marks.push_back(readMark(child));
-    });
+        else
+            readDefinition(child, page, page.marks.size());
+    }
     return page;
 }
 
-Document readDocument(Element element) {
-    Document document;
-    document.dimensions = readDimensions(element);
-    document.copies = element.attribute("DocumentCopies").as_int(1);
-    readLevel(element, document, document.pages, [&](std::string_view name, Element child) {
-        if (name == "PAGE")
-            document.pages.push_back(readPage(child));
-    });
-    return document;
+bool definesForOthers(const Page& page) {
+    const auto isWide = [](const auto& definition) { return definition.scope != eScopeLocal; };
+    return std::ranges::any_of(page.suppliedResources, [&](const auto& entry) { return isWide(entry.second); }) ||
+           std::ranges::any_of(page.reusableObjects, [&](const ReusableObject& object) {
+               return std::ranges::any_of(object.occurrences, isWide);
+           });
 }
 
-Job readJob(Element element) {
-    Job job;
-    readLevel(element, job, job.documents, [&](std::string_view name, Element child) {
-        if (name == "DOCUMENT")
-            job.documents.push_back(readDocument(child));
-    });
-    return job;
+// The text of one element, parsed in place.
+class CParsedElement {
+public:
+    CParsedElement(std::string& text, bool isLatin1) {
+        // With its default options the parser neither expands the entities that a DOCTYPE declares nor fetches
+        // anything.
+        const pugi::xml_parse_result result = m_document.load_buffer_inplace(
+            text.data(), text.size(), pugi::parse_default, isLatin1 ? pugi::encoding_latin1 : pugi::encoding_utf8);
+        if (result.status == pugi::status_out_of_memory)
+            throwError(errOutOfMemory);
+        if (!result)
+            throwError(errGeneral, "invalid PPML file");
+    }
+    Element get() const { return m_document.document_element(); }
+
+private:
+    pugi::xml_document m_document;
+};
+
+// Walks through the levels that hold pages. Whatever else is in them is parsed at once, an element at a time.
+class CLevelReader {
+public:
+    using eTag = CDocumentText::eTag;
+
+    CLevelReader(CDocumentText& text, bool isLatin1) : m_text(text), m_isLatin1(isLatin1) {}
+
+    RootObject read() {
+        bool isFound = false, isEmpty = true;
+        for (eTag tag = m_text.findTag(); tag != eTag::none; tag = m_text.findTag()) {
+            isEmpty = false;
+            if (tag == eTag::ends)
+                throwError(errGeneral, "invalid PPML file");
+            if (isFound || m_text.getName() != "PPML") {
+                const CParsedElement other(m_text.takeElement(), m_isLatin1); // It may be damaged.
+                continue;
+            }
+            isFound = true;
+            readRoot(tag);
+        }
+        if (isEmpty)
+            throwError(errGeneral, "invalid PPML file");
+        return std::move(m_root);
+    }
+
+private:
+    // Calls `readChild` for each element of a level, until one returns true. The others are definitions.
+    template<class Child, class F> void readLevel(eTag start, Level& level, const Child& children, F&& readChild) {
+        const std::string name(m_text.getName());
+        if (start == eTag::isWhole)
+            return;
+        for (eTag tag = m_text.findTag(); tag != eTag::ends; tag = m_text.findTag()) {
+            if (tag == eTag::none)
+                throwError(errGeneral, "invalid PPML file");
+            if (!readChild(tag))
+                readDefinition(CParsedElement(m_text.takeElement(), m_isLatin1).get(), level, children.size());
+        }
+        if (m_text.getName() != name)
+            throwError(errGeneral, "invalid PPML file");
+    }
+
+    void readRoot(eTag start) {
+        readLevel(start, m_root, m_root.jobs, [&](eTag tag) {
+            const bool isJob = m_text.getName() == "JOB" || m_text.getName() == "DOCUMENT_SET";
+            if (isJob)
+                readJob(tag, m_root.jobs.emplace_back());
+            return isJob;
+        });
+    }
+
+    void readJob(eTag start, Job& job) {
+        readLevel(start, job, job.documents, [&](eTag tag) {
+            const bool isDocument = m_text.getName() == "DOCUMENT";
+            if (isDocument)
+                readDocument(tag, job.documents.emplace_back());
+            return isDocument;
+        });
+    }
+
+    void readDocument(eTag start, Document& document) {
+        const CParsedElement attributes(m_text.takeTag(), m_isLatin1);
+        document.dimensions = readDimensions(attributes.get());
+        document.copies = attributes.get().attribute("DocumentCopies").as_int(1);
+        readLevel(start, document, document.pages, [&](eTag) {
+            const bool isPage = m_text.getName() == "PAGE";
+            if (isPage)
+                document.pages.push_back(takePage());
+            return isPage;
+        });
+    }
+
+    PageText takePage() {
+        std::string& text = m_text.takeElement();
+        PageText place{m_text.getStart(), text.size()};
+        Page page = readPage(CParsedElement(text, m_isLatin1).get());
+        for (const Mark& mark : page.marks)
+            for (const ObjectRecord& object : mark.objects)
+                countEntries(object.source);
+        if (definesForOthers(page))
+            place.whole = std::make_shared<const Page>(std::move(page));
+        return place;
+    }
+
+    void countEntries(const SourceRecord& source) {
+        for (const DataItem& item : source.items)
+            if (!item.isInline() && !m_entries.insert(item.hash).second)
+                m_root.repeatedEntries.insert(item.hash);
+    }
+
+    CDocumentText& m_text;
+    const bool m_isLatin1;
+    RootObject m_root;
+    std::unordered_set<uint64_t> m_entries; // Pages have named these entries of the package.
+};
+
+// The declaration, if there is one, stands at the beginning of the text.
+bool isDeclaredLatin1(std::string_view beginning) {
+    if (!beginning.starts_with("<?xml"))
+        return false;
+    const std::string declaration = toLower(beginning.substr(0, beginning.find('>')));
+    return declaration.find("iso-8859-1") != declaration.npos || declaration.find("latin1") != declaration.npos;
 }
 
 } // namespace
@@ -214,23 +333,32 @@ bool isPageDescriptionKind(ContentKind kind) {
            kind == ContentKind::pclXL;
 }
 
-RootObject parsePPML(std::string& xml) {
-    if (xml.empty())
-        throwError(errUndefined);
-    // With its default options the parser neither expands the entities that a DOCTYPE declares nor fetches anything.
-    pugi::xml_document document;
-    const pugi::xml_parse_result result = document.load_buffer_inplace(xml.data(), xml.size());
-    if (result.status == pugi::status_out_of_memory)
-        throwError(errOutOfMemory);
-    if (!result)
-        throwError(errGeneral, "invalid PPML file");
+CModelReader::CModelReader(CDocumentText& text) : m_text(text), m_isLatin1(isDeclaredLatin1(text.getBeginning())) {}
 
-    RootObject root;
-    readLevel(document.child("PPML"), root, root.jobs, [&](std::string_view name, Element child) {
-        if (name == "JOB" || name == "DOCUMENT_SET")
-            root.jobs.push_back(readJob(child));
-    });
-    return root;
+RootObject CModelReader::readDocument() { return CLevelReader(m_text, m_isLatin1).read(); }
+
+std::shared_ptr<const Page> CModelReader::readPage(const PageText& page) {
+    if (page.whole)
+        return page.whole;
+    std::string text = m_text.read(page.start, page.length);
+    return std::make_shared<const Page>(ppml::readPage(CParsedElement(text, m_isLatin1).get()));
+}
+
+bool isWideText(std::string_view beginning) {
+    const auto startsWith = [&](std::string_view bytes) { return beginning.starts_with(bytes); };
+    return startsWith("\xFE\xFF") || startsWith("\xFF\xFE") || startsWith({"<\0", 2}) || startsWith({"\0", 1});
+}
+
+void convertToUTF8(std::string& xml) {
+    struct CTextWriter : pugi::xml_writer {
+        void write(const void* data, size_t size) override { text.append(static_cast<const char*>(data), size); }
+        std::string text;
+    } writer;
+    pugi::xml_document document;
+    if (!document.load_buffer_inplace(xml.data(), xml.size()))
+        throwError(errGeneral, "invalid PPML file");
+    document.save(writer, "", pugi::format_raw | pugi::format_no_declaration, pugi::encoding_utf8);
+    xml = std::move(writer.text);
 }
 
 } // namespace DrunVexa::ppml

@@ -4,9 +4,12 @@
 #include "controller/values/geometry.h"
 
 #include <cstdint>
+#include <deque>
 #include <map>
+#include <memory>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 namespace DrunVexa::ppml {
@@ -39,6 +42,7 @@ struct DataItem {
     enum class Form { text, base64, entry, arrayEntry };
     Form form = Form::text;
     std::string value; // This is the data itself, or the name of the package's entry.
+    uint64_t hash = 0; // It tells values apart.
 
     bool isInline() const { return form == Form::text || form == Form::base64; }
 };
@@ -97,22 +101,48 @@ struct Page : Level {
     std::vector<Mark> marks;
 };
 
+// Mailings have pages by the hundred thousand, so this is where a page stands in the text, and no more.
+struct PageText {
+    int64_t start = 0;
+    size_t length = 0;
+    std::shared_ptr<const Page> whole = {}; // A page that defines something for others is kept.
+    uint64_t moment = 0;                    // The plan sets it: see CDatedNames.
+};
+
 struct Document : Level {
     Size dimensions;
     int32_t copies = 1;
-    std::vector<Page> pages;
+    std::vector<PageText> pages;
 };
 
 struct Job : Level {
-    std::vector<Document> documents;
+    std::deque<Document> documents;
 };
 
 struct RootObject : Level {
     std::vector<Job> jobs;
+    std::unordered_set<uint64_t> repeatedEntries; // Pages name these entries of the package more than once.
 };
 
-// Parses the text in place, which spoils it. XML that isn't well-formed is an error; XML without a "PPML" element has
-// no jobs.
-RootObject parsePPML(std::string& xml);
+class CDocumentText;
+
+// Reads a document whose text is UTF-8 or Latin-1.
+class CModelReader {
+public:
+    explicit CModelReader(CDocumentText& text);
+
+    // XML that isn't well-formed is an error; XML without a "PPML" element has no jobs.
+    RootObject readDocument();
+    // It is called after that.
+    std::shared_ptr<const Page> readPage(const PageText& page);
+
+private:
+    CDocumentText& m_text;
+    const bool m_isLatin1;
+};
+
+// Returns true for a text in an encoding of two or four bytes a character, which convertToUTF8 replaces.
+bool isWideText(std::string_view beginning);
+void convertToUTF8(std::string& xml);
 
 } // namespace DrunVexa::ppml

@@ -124,7 +124,7 @@ shared_ptr<IDOMFixedPage> buildPage(IEDLClassFactory* factory, const PagePlan& p
     for (const std::string_view name : plan.unknownOccurrences)
         reportLoss(lossUnknownOccurrence, name);
     for (const MarkPlacement& placement : plan.placements)
-        builder.placeMark(placement, *store.get(*placement.content));
+        builder.placeMark(placement, *store.get(placement.content));
     builder.getPage()->markTreeComplete();
     return builder.getPage();
 }

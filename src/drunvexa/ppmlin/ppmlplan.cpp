@@ -1,6 +1,8 @@
 #include "drunvexa/ppmlin/ppmlplan.h"
 
 #include "controller/edlerror.h"
+#include "controller/values/edlhash.h"
+#include "platform/workbudget.h"
 
 #include <algorithm>
 #include <unordered_map>
@@ -11,186 +13,222 @@ namespace DrunVexa::ppml {
 
 namespace {
 
-// A few lines of XML can place a large reusable object on many pages, so the plan is bounded by itself.
-constexpr uint64_t mostPlacements = 50'000'000;
-
 struct NamedOccurrence {
     const ReusableObject* object;
     const ViewRecord* view;
 };
 
-// A level that the walk is in, with the names that hold there: its own, and those that inner levels gave a wider scope.
-struct OpenLevel {
-    const Level* level;
-    Box trimBox;
-    size_t nextReusableObject = 0;
-    std::unordered_map<std::string_view, NamedOccurrence> occurrences = {};
-    std::unordered_map<std::string_view, const SuppliedResource*> resources = {};
-};
-
-template<class T> void appendBytes(std::string& key, const T& value) {
-    key.append(reinterpret_cast<const char*>(&value), sizeof value);
-}
-
-// One walk over the model in document order. The open levels are a stack: the PPML element is at depth 0, and a scope's
-// code is one more than the depth that it names.
-class CPlanner {
+// What a name stands for can change from page to page. Definitions are counted in document order, and the count at
+// which a page begins, its moment, tells which of them it sees.
+template<class T> class CDatedNames {
 public:
-    Plan plan(const RootObject& root) {
-        enter(root, root.trimBox);
-        forEachChild(root.jobs, [&](const Job& job) {
-            enter(job, job.trimBox);
-            forEachChild(job.documents, [&](const Document& document) { planDocument(document); });
-            leave();
-        });
-        return std::move(m_plan);
+    void define(std::string_view name, uint64_t moment, const T& meaning) {
+        m_names[name].emplace_back(moment, meaning);
+    }
+    const T* find(std::string_view name, uint64_t moment) const {
+        const auto known = m_names.find(name);
+        if (known == m_names.end())
+            return nullptr;
+        const auto after =
+            std::ranges::upper_bound(known->second, moment, {}, [](const auto& entry) { return entry.first; });
+        return after == known->second.begin() ? nullptr : &std::prev(after)->second;
     }
 
 private:
-    // ---- Levels and scopes
+    std::unordered_map<std::string_view, std::vector<std::pair<uint64_t, T>>> m_names;
+};
 
-    void enter(const Level& level, const Box& trimBox) {
-        const bool inherits = !trimBox.isSet() && !m_levels.empty();
-        m_levels.push_back({&level, inherits ? m_levels.back().trimBox : trimBox});
-        for (const auto& [name, resource] : level.suppliedResources) {
-            m_levels.back().resources.emplace(name, &resource);
-            if (OpenLevel* wider = findLevel(resource.scope))
-                wider->resources.emplace(name, &resource);
+struct Names {
+    CDatedNames<NamedOccurrence> occurrences;
+    CDatedNames<const SuppliedResource*> resources;
+};
+
+} // namespace
+
+// A level with the names that hold there: its own, and those that inner levels gave a wider scope.
+struct OpenLevel {
+    const Level* level;
+    OpenLevel* outer;
+    Box trimBox;
+    size_t depth = outer ? outer->depth + 1 : 0; // The PPML element is at depth 0.
+    std::unique_ptr<Names> names = {};           // Hardly any document or page defines some.
+
+    Names& getNames() {
+        if (!names)
+            names = std::make_unique<Names>();
+        return *names;
+    }
+};
+
+namespace {
+
+OpenLevel openLevel(const Level& level, OpenLevel* outer, const Box& trimBox) {
+    return {&level, outer, trimBox.isSet() || !outer ? trimBox : outer->trimBox};
+}
+
+// Walks through definitions in document order. A scope's code is one more than the depth that it names.
+class CDefinitions {
+public:
+    // With a page, only what the page defines for itself is noted: the rest was noted when the document was read.
+    explicit CDefinitions(uint64_t moment = 0, const OpenLevel* page = nullptr, bool isCounting = true)
+        : m_moment(moment), m_page(page), m_isCounting(isCounting) {}
+
+    uint64_t getMoment() const { return m_moment; }
+
+    void enter(OpenLevel& level) {
+        for (const auto& [name, resource] : level.level->suppliedResources) {
+            advance();
+            note(&level, [&](Names& names) { names.resources.define(name, m_moment, &resource); });
+            note(findLevel(level, resource.scope), [&](Names& names) {
+                if (!names.resources.find(name, m_moment))
+                    names.resources.define(name, m_moment, &resource);
+            });
         }
     }
 
     // A resource of wider scope takes the place of an older one of its name only when its own level ends.
-    void leave() {
-        for (const auto& [name, resource] : m_levels.back().level->suppliedResources) {
-            if (OpenLevel* wider = findLevel(resource.scope))
-                wider->resources[name] = &resource;
+    void leave(OpenLevel& level) {
+        for (const auto& [name, resource] : level.level->suppliedResources) {
+            advance();
+            note(findLevel(level, resource.scope),
+                 [&](Names& names) { names.resources.define(name, m_moment, &resource); });
         }
-        m_levels.pop_back();
-    }
-
-    // Returns null for a scope that is narrower than the innermost open level.
-    OpenLevel* findLevel(eScope scope) {
-        if (scope == eScopeLocal)
-            return &m_levels.back();
-        return size_t(scope) <= m_levels.size() ? &m_levels[size_t(scope) - 1] : nullptr;
     }
 
     // Each child sees the reusable objects that stand before it.
-    template<class Child, class F> void forEachChild(const std::vector<Child>& children, F&& visit) {
+    template<class Children, class F> void forEachChild(OpenLevel& level, Children& children, F&& visit) {
+        size_t next = 0;
         for (size_t i = 0; i < children.size(); ++i) {
-            defineReusableObjects(i);
+            defineReusableObjects(level, i, next);
             visit(children[i]);
         }
-        defineReusableObjects(children.size());
+        defineReusableObjects(level, children.size(), next);
     }
 
-    void defineReusableObjects(size_t user) {
-        const std::vector<ReusableObject>& objects = m_levels.back().level->reusableObjects;
-        size_t& next = m_levels.back().nextReusableObject;
+private:
+    void advance() { m_moment += m_isCounting; }
+
+    template<class F> void note(OpenLevel* level, F&& define) {
+        if (level && (!m_page || level == m_page))
+            define(level->getNames());
+    }
+
+    // Returns null for a scope that is narrower than the level.
+    static OpenLevel* findLevel(OpenLevel& level, eScope scope) {
+        if (scope == eScopeLocal)
+            return &level;
+        OpenLevel* found = size_t(scope) <= level.depth + 1 ? &level : nullptr;
+        while (found && found->depth + 1 > size_t(scope))
+            found = found->outer;
+        return found;
+    }
+
+    void defineReusableObjects(OpenLevel& level, size_t user, size_t& next) {
+        const std::vector<ReusableObject>& objects = level.level->reusableObjects;
         for (; next < objects.size() && objects[next].firstUser <= user; ++next) {
+            advance();
             // A later object hides an earlier one, but within one list the first occurrence of a name holds.
             const std::vector<Occurrence>& occurrences = objects[next].occurrences;
-            for (auto occurrence = occurrences.rbegin(); occurrence != occurrences.rend(); ++occurrence) {
-                if (OpenLevel* level = findLevel(occurrence->scope))
-                    level->occurrences[occurrence->name] = {&objects[next], &occurrence->view};
-            }
+            for (auto occurrence = occurrences.rbegin(); occurrence != occurrences.rend(); ++occurrence)
+                note(findLevel(level, occurrence->scope), [&](Names& names) {
+                    names.occurrences.define(occurrence->name, m_moment, {&objects[next], &occurrence->view});
+                });
         }
     }
 
+    uint64_t m_moment;
+    const OpenLevel* const m_page;
+    const bool m_isCounting;
+};
+
+class CPagePlanner {
+public:
+    CPagePlanner(const RootObject& root, const std::shared_ptr<const Page>& page, const PageText& text,
+                 OpenLevel& document, bool hasCopies)
+        : m_root(root), m_hasCopies(hasCopies), m_level(openLevel(*page, &document, page->trimBox)),
+          m_definitions(text.moment, &m_level, bool(text.whole)) {
+        m_plan.page = page;
+    }
+
+    PagePlan plan() {
+        m_definitions.enter(m_level);
+        m_plan.size = {m_level.trimBox.x2, m_level.trimBox.y2};
+        m_resources = collectRequiredResources();
+        if (!std::ranges::all_of(m_resources, isPageDescriptionKind, &SuppliedResource::kind))
+            fail("unsupported PPML Resource type");
+        m_definitions.forEachChild(m_level, m_plan.page->marks, [this](const Mark& mark) { planMark(mark); });
+        return std::move(m_plan);
+    }
+
+private:
     const NamedOccurrence* findOccurrence(std::string_view name) const {
-        for (auto level = m_levels.rbegin(); level != m_levels.rend(); ++level) {
-            if (const auto found = level->occurrences.find(name); found != level->occurrences.end())
-                return &found->second;
+        for (const OpenLevel* level = &m_level; level; level = level->outer) {
+            if (const auto* found =
+                    level->names ? level->names->occurrences.find(name, m_definitions.getMoment()) : nullptr)
+                return found;
         }
         return nullptr;
     }
 
     // A name is looked up from the innermost level that requires it outward.
     std::vector<const SuppliedResource*> collectRequiredResources() const {
-        std::unordered_map<std::string_view, size_t> innermostDepth;
-        for (size_t depth = 0; depth < m_levels.size(); ++depth) {
-            for (const std::string& name : m_levels[depth].level->requiredResources)
-                innermostDepth[name] = depth;
-        }
+        std::vector<const OpenLevel*> levels; // the outermost first
+        for (const OpenLevel* level = &m_level; level; level = level->outer)
+            levels.insert(levels.begin(), level);
+        std::unordered_map<std::string_view, const OpenLevel*> innermost;
+        for (const OpenLevel* level : levels)
+            for (const std::string& name : level->level->requiredResources)
+                innermost[name] = level;
         std::vector<const SuppliedResource*> resources;
-        for (const OpenLevel& level : m_levels) {
-            for (const std::string& name : level.level->requiredResources) {
-                if (const SuppliedResource* resource = findResource(name, innermostDepth[name]))
+        for (const OpenLevel* level : levels)
+            for (const std::string& name : level->level->requiredResources)
+                if (const SuppliedResource* resource = findResource(name, innermost[name]))
                     resources.push_back(resource);
-            }
-        }
         return resources;
     }
 
-    const SuppliedResource* findResource(std::string_view name, size_t fromDepth) const {
-        for (size_t depth = fromDepth + 1; depth-- > 0;) {
-            if (const auto found = m_levels[depth].resources.find(name); found != m_levels[depth].resources.end())
-                return found->second;
+    const SuppliedResource* findResource(std::string_view name, const OpenLevel* from) const {
+        for (const OpenLevel* level = from; level; level = level->outer) {
+            if (const auto* found =
+                    level->names ? level->names->resources.find(name, m_definitions.getMoment()) : nullptr)
+                return *found;
         }
         return nullptr;
     }
 
-    // ---- Documents, pages and marks
-
-    void planDocument(const Document& document) {
-        const bool hasDesign = document.trimBox.isSet() && document.bleedBox.isSet();
-        const Size& size = document.dimensions;
-        enter(document, !hasDesign && size.isSet() ? Box{0, 0, size.width, size.height} : document.trimBox);
-        DocumentPlan& plan = m_plan.documents.emplace_back();
-        if (document.copies > 0) {
-            const uint64_t pageCount = uint64_t(document.copies) * document.pages.size();
-            m_totalPages += pageCount;
-            if (m_totalPages > UINT32_MAX)
-                throwError(errGeneral, "invalid PPML file");
-            plan.pageCount = uint32_t(pageCount);
-            m_hasCopies = document.copies > 1;
-            forEachChild(document.pages, [&](const Page& page) { planPage(page, plan.pages.emplace_back()); });
-        }
-        leave();
+    void fail(const char* reason) {
+        if (!m_plan.failure)
+            m_plan.failure = reason;
     }
 
-    void planPage(const Page& page, PagePlan& plan) {
-        enter(page, page.trimBox);
-        plan.size = {m_levels.back().trimBox.x2, m_levels.back().trimBox.y2};
-        m_pageResources = collectRequiredResources();
-        if (!std::ranges::all_of(m_pageResources, isPageDescriptionKind, &SuppliedResource::kind))
-            fail(plan, "unsupported PPML Resource type");
-        forEachChild(page.marks, [&](const Mark& mark) { planMark(mark, plan); });
-        leave();
-    }
-
-    static void fail(PagePlan& plan, const char* reason) {
-        if (!plan.failure)
-            plan.failure = reason;
-    }
-
-    void planMark(const Mark& mark, PagePlan& plan) {
+    void planMark(const Mark& mark) {
         if (mark.hasSegmentReference) {
-            fail(plan, "Unexpected SEGMENT_REF");
+            fail("Unexpected SEGMENT_REF");
         } else if (mark.occurrenceReference.empty()) {
             for (const ObjectRecord& object : mark.objects)
-                planObject({mark.position, &mark.view, nullptr, &object}, plan);
+                planObject({mark.position, &mark.view, nullptr, &object});
         } else if (const NamedOccurrence* occurrence = findOccurrence(mark.occurrenceReference)) {
             for (const ObjectRecord& object : occurrence->object->objects)
-                planObject({mark.position, &occurrence->object->view, occurrence->view, &object}, plan);
+                planObject({mark.position, &occurrence->object->view, occurrence->view, &object});
         } else {
-            plan.unknownOccurrences.push_back(mark.occurrenceReference);
+            m_plan.unknownOccurrences.push_back(mark.occurrenceReference);
         }
     }
 
     // The items of a page description are one file together; each item of an image is an image of its own.
-    void planObject(MarkPlacement placement, PagePlan& plan) {
+    void planObject(MarkPlacement placement) {
         const SourceRecord& source = placement.object->source;
         const auto place = [&](std::span<const DataItem> items, int32_t index) {
-            if (++m_placements > mostPlacements)
-                throwError(errOutOfMemory);
-            placement.content = findPiece(findFile(source, items), index);
-            plan.placements.push_back(placement);
+            // A few lines of XML can place a large reusable object any number of times.
+            if (!m_budget.spend(platform::work_budget::per_kept_mark))
+                throwError(errTooMuchWork, "a page places its objects too often");
+            placement.content = makePiece(makeFile(source, items), index, placement.occurrenceView);
+            m_plan.placements.push_back(placement);
         };
         if (source.items.empty())
             return;
         if (source.kind == ContentKind::unknown) {
-            fail(plan, "unsupported PPML Mark mime type");
+            fail("unsupported PPML Mark mime type");
         } else if (isPageDescriptionKind(source.kind)) {
             place(source.items, source.index);
         } else {
@@ -201,55 +239,101 @@ private:
         }
     }
 
-    // ---- Content
-
-    const ContentFile* findFile(const SourceRecord& source, std::span<const DataItem> items) {
+    ContentFile makeFile(const SourceRecord& source, std::span<const DataItem> items) const {
         ContentFile file{source.kind, items, {}, {}};
         if (source.kind == ContentKind::postScript)
             file.leastPaper = source.dimensions;
         // A resource helps only a program of its own language, and a PDF file has no room for one.
-        for (const SuppliedResource* resource : m_pageResources) {
+        for (const SuppliedResource* resource : m_resources) {
             if (resource->kind == source.kind && source.kind != ContentKind::pdf)
                 file.resources.push_back(resource);
         }
-
-        std::string key;
-        appendBytes(key, file.kind);
-        appendBytes(key, file.leastPaper);
-        appendBytes(key, file.resources.size());
+        hashValue(int32_t(file.kind), file.id);
+        hashValue(file.leastPaper.width, file.id);
+        hashValue(file.leastPaper.height, file.id);
         for (const SuppliedResource* resource : file.resources)
-            appendBytes(key, resource);
-        for (const DataItem& item : items) {
-            appendBytes(key, item.isInline() ? &item : nullptr);
-            if (!item.isInline())
-                key += item.value + '\0';
-        }
-        const ContentFile*& known = m_files[key];
-        if (!known)
-            known = &m_plan.files.emplace_back(std::move(file));
-        return known;
+            for (const DataItem& item : resource->items)
+                hashItem(item, file.id);
+        for (const DataItem& item : items)
+            hashItem(item, file.id);
+        return file;
     }
 
-    const ContentPiece* findPiece(const ContentFile* file, int32_t index) {
-        ContentPiece*& known = m_pieces[{file, index}];
-        if (known)
-            known->isReused = true;
-        else
-            known = &m_plan.pieces.emplace_back(ContentPiece{file, index, m_hasCopies});
-        return known;
+    static void hashItem(const DataItem& item, uint64_t& state) {
+        hashValue(int32_t(item.form), state);
+        hashValue(item.hash, state);
     }
 
-    Plan m_plan;
-    std::vector<OpenLevel> m_levels;
-    std::vector<const SuppliedResource*> m_pageResources;
-    bool m_hasCopies = false; // said of the current document
-    uint64_t m_totalPages = 0, m_placements = 0;
-    std::unordered_map<std::string, const ContentFile*> m_files;
-    std::map<std::pair<const ContentFile*, int32_t>, ContentPiece*> m_pieces;
+    ContentPiece makePiece(ContentFile file, int32_t index, bool isReusableObject) const {
+        const bool isRepeated = m_root.repeatedEntries.contains(file.items.front().hash);
+        uint64_t id = file.id;
+        hashValue(index, id);
+        return {std::move(file), index, m_hasCopies || isReusableObject || isRepeated, id};
+    }
+
+    const RootObject& m_root;
+    const bool m_hasCopies;
+    PagePlan m_plan;
+    OpenLevel m_level;
+    CDefinitions m_definitions;
+    std::vector<const SuppliedResource*> m_resources;
+    platform::work_budget m_budget;
 };
 
 } // namespace
 
-Plan planDocuments(const RootObject& root) { return CPlanner().plan(root); }
+CPlan::CPlan(const shared_ptr<IRAInputStream>& text) : m_text(text), m_reader(m_text), m_root(m_reader.readDocument()) {
+    CDefinitions definitions;
+    uint64_t totalPages = 0;
+    const auto open = [&](const Level& level, OpenLevel* outer, const Box& trimBox) -> OpenLevel& {
+        OpenLevel& opened = m_levels.emplace_back(openLevel(level, outer, trimBox));
+        definitions.enter(opened);
+        return opened;
+    };
+    const auto passPage = [&](PageText& page, OpenLevel& document) {
+        page.moment = definitions.getMoment();
+        if (!page.whole)
+            return;
+        OpenLevel level = openLevel(*page.whole, &document, page.whole->trimBox);
+        definitions.enter(level);
+        definitions.forEachChild(level, page.whole->marks, [](const Mark&) {});
+        definitions.leave(level);
+    };
+    const auto passDocument = [&](Document& document, OpenLevel& job) {
+        const bool hasDesign = document.trimBox.isSet() && document.bleedBox.isSet();
+        const Size& size = document.dimensions;
+        OpenLevel& level =
+            open(document, &job, !hasDesign && size.isSet() ? Box{0, 0, size.width, size.height} : document.trimBox);
+        const uint64_t pageCount = uint64_t(std::max(document.copies, 0)) * document.pages.size();
+        totalPages += pageCount;
+        if (totalPages > UINT32_MAX)
+            throwError(errGeneral, "invalid PPML file");
+        m_documents.push_back({&document, &level, uint32_t(pageCount)});
+        if (document.copies > 0)
+            definitions.forEachChild(level, document.pages, [&](PageText& page) { passPage(page, level); });
+        definitions.leave(level);
+    };
+    OpenLevel& root = open(m_root, nullptr, m_root.trimBox);
+    definitions.forEachChild(root, m_root.jobs, [&](Job& job) {
+        OpenLevel& level = open(job, &root, job.trimBox);
+        definitions.forEachChild(level, job.documents, [&](Document& document) { passDocument(document, level); });
+        definitions.leave(level);
+    });
+}
+
+CPlan::~CPlan() = default;
+
+std::shared_ptr<const PagePlan> CPlan::getPage(size_t document, uint32_t page) const {
+    const DocumentPlan& plan = m_documents[document];
+    const PageText& text = plan.document->pages[page % plan.document->pages.size()];
+    CEDLLock lock(m_lock);
+    if (m_lastPage != &text) {
+        m_lastPage = nullptr;
+        m_lastPlan = std::make_shared<const PagePlan>(
+            CPagePlanner(m_root, m_reader.readPage(text), text, *plan.level, plan.document->copies > 1).plan());
+        m_lastPage = &text;
+    }
+    return m_lastPlan;
+}
 
 } // namespace DrunVexa::ppml

@@ -1,26 +1,31 @@
-// The plan of a PPML document: for each page its size and what is placed on it, with all names looked up.
+// The plan of a PPML document: for each page its size and what is placed on it, with all names looked up. A page is
+// planned when it is needed.
 #pragma once
 
 #include "drunvexa/ppmlin/ppmlmodel.h"
+#include "drunvexa/ppmlin/ppmltext.h"
 
-#include <deque>
+#include "controller/edllock.h"
+
 #include <span>
 
 namespace DrunVexa::ppml {
 
-// A file that another input or an image reader opens. Sources that name the same entries share one record.
+// A file that another input or an image reader opens.
 struct ContentFile {
     ContentKind kind = ContentKind::unknown;
     std::span<const DataItem> items;
     std::vector<const SuppliedResource*> resources; // These go in front of the items.
     Size leastPaper;                                // PostScript gets this paper, since it needn't set a page size.
+    uint64_t id = 0;                                // Files of the same items and resources share it.
 };
 
 // The page or frame that is taken from such a file.
 struct ContentPiece {
-    const ContentFile* file = nullptr;
+    ContentFile file;
     int32_t index = 0; // Pages and frames count from 1; 0 means every page, or the first frame.
     bool isReused = false;
+    uint64_t id = 0;
 };
 
 struct MarkPlacement {
@@ -28,30 +33,48 @@ struct MarkPlacement {
     const ViewRecord* markView = nullptr;
     const ViewRecord* occurrenceView = nullptr; // It is null for a mark with objects of its own.
     const ObjectRecord* object = nullptr;
-    const ContentPiece* content = nullptr;
+    ContentPiece content = {};
 };
 
+// It points into the page and into the plan that made it, which must outlive it.
 struct PagePlan {
+    std::shared_ptr<const Page> page;
     Size size;
     std::vector<MarkPlacement> placements;
     std::vector<std::string_view> unknownOccurrences;
     const char* failure = nullptr; // If it isn't null, it tells why the page can't be built.
 };
 
-struct DocumentPlan {
-    std::vector<PagePlan> pages; // These are the pages of one copy.
-    uint32_t pageCount = 0;      // This counts the pages of all copies.
+struct OpenLevel;
 
-    const PagePlan& getPage(uint32_t index) const { return pages[index % pages.size()]; }
+// Any thread may call it.
+class CPlan {
+public:
+    // Reads the text once, and keeps it to read pages again.
+    explicit CPlan(const DIZ::shared_ptr<DIZ::IRAInputStream>& text);
+    ~CPlan();
+
+    size_t countDocuments() const { return m_documents.size(); }
+    // Counts the pages of all copies.
+    uint32_t countPages(size_t document) const { return m_documents[document].pageCount; }
+    std::shared_ptr<const PagePlan> getPage(size_t document, uint32_t page) const;
+
+private:
+    struct DocumentPlan {
+        const Document* document;
+        OpenLevel* level;
+        uint32_t pageCount;
+    };
+
+    mutable DIZ::CEDLCriticalSection m_lock; // guards the text and the last page
+    mutable CDocumentText m_text;
+    mutable CModelReader m_reader;
+    RootObject m_root;
+    std::deque<OpenLevel> m_levels;
+    std::vector<DocumentPlan> m_documents;
+    // Whoever wants a page asks for its size, too.
+    mutable const PageText* m_lastPage = nullptr;
+    mutable std::shared_ptr<const PagePlan> m_lastPlan;
 };
-
-// A plan points into the model, which must outlive it.
-struct Plan {
-    std::vector<DocumentPlan> documents;
-    std::deque<ContentFile> files;
-    std::deque<ContentPiece> pieces;
-};
-
-Plan planDocuments(const RootObject& root);
 
 } // namespace DrunVexa::ppml

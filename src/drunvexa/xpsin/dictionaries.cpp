@@ -46,7 +46,6 @@ shared_ptr<CXPSDictionary> loadRemoteDictionary(const char* source, CXPSProcesso
         const CLossScope losses(&root.scope->losses);
         CXPSProcessor processor(page.job, page.documentName);
         processor.processPart(part, root);
-        root.scope->elementsRead = processor.getElementsRead();
         return root.scope;
     };
     const CEDLString name = xpsResolvePartName(page.getPartName(), source);

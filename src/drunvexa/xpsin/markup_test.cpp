@@ -97,7 +97,7 @@ TEST_F(XPSMarkup, whatBreaksTheRulesIsAnErrorOfItsOwnKind) {
         {resources(visualBrush("x:Key='me'", "<Path Fill='{StaticResource me}'/>")), errColorSpecification},
         {visualChain(64, 1), 0},
         {visualChain(65, 1), errGeneral},
-        {visualChain(40, 2), errGeneral},
+        {visualChain(40, 2), 0}, // Such a page is read quickly. Whoever draws it has a limit.
     };
     for (const auto& [content, error] : cases)
         EXPECT_EQ(errorOf([&] { firstPage(TestPackage::ofPage(content)); }), error) << content.substr(0, 200);

@@ -10,9 +10,6 @@ namespace {
 
 // Whoever looks into a brush does so by recursion.
 constexpr uint32_t deepestVisual = 64;
-// Visuals that each use the one before twice would, in a few lines, describe more marks than can ever be drawn. One
-// brush may stand for this many elements, and this many more for each element that was really read.
-constexpr uint64_t elementAllowance = 100'000, allowancePerElement = 100;
 
 class CVisualBrushProcContext : public CRecordContext<IDOMVisualBrush> {
 public:
@@ -20,10 +17,8 @@ public:
 
     void accept(const shared_ptr<IEDLObject>& visual) override { data.visual = dynamicCast<IDOMNode>(visual); }
     shared_ptr<IEDLObject> finish(CXPSProcessor& processor) override {
-        if (++complexity.visualDepth > deepestVisual)
+        if (++visualDepth > deepestVisual)
             throwError(errGeneral, "Visual brushes are nested too deeply");
-        if (complexity.elements > elementAllowance + allowancePerElement * processor.getElementsRead())
-            throwError(errGeneral, "Visual brushes repeat each other too often");
         if (!data.visual)
             data.visual = IDOMVisualRoot::create(processor.job.factory);
         return processor.make<IDOMVisualBrush>(classid::CDOMVisualBrush, &data);

@@ -57,11 +57,6 @@ private:
 
 } // namespace
 
-void XPSComplexity::add(const XPSComplexity& other) {
-    visualDepth = std::max(visualDepth, other.visualDepth);
-    elements += other.elements;
-}
-
 XPSContext finishedWith(const shared_ptr<IEDLObject>& object) { return std::make_unique<CFinishedContext>(object); }
 
 CXPSProcessor::CXPSProcessor(const XPSJobServices& job, const CEDLString& documentName)
@@ -89,7 +84,6 @@ int32_t CXPSProcessor::startElement(DizName name, XPSContext context) {
         reportLoss(lossElement);
         return -1;
     }
-    ++m_elementsRead;
     m_parser.pushChildValidation(name, context->childRules);
     m_contexts.push_back(context.get());
     m_owned.push_back(std::move(context));
@@ -122,12 +116,12 @@ void CXPSProcessor::endElement() {
     CXPSProcContext& parent = *m_contexts.back();
     CXPSDictionary* dictionary = parent.getDictionary();
     if (!dictionary)
-        parent.complexity.add(context->complexity);
+        parent.visualDepth = std::max(parent.visualDepth, context->visualDepth);
     if (!object)
         return;
     if (!dictionary)
         parent.accept(object);
-    else if (!dictionary->entries.try_emplace(context->key, CXPSDictionary::Entry{object, context->complexity}).second)
+    else if (!dictionary->entries.try_emplace(context->key, CXPSDictionary::Entry{object, context->visualDepth}).second)
         throwError(errDuplicateKey, context->key);
 }
 
@@ -147,7 +141,7 @@ shared_ptr<IEDLObject> CXPSProcessor::findResource(const CEDLString& key, CXPSPr
     for (const CXPSProcContext* owner : m_scopes | std::views::reverse) {
         const auto found = owner->scope->entries.find(key);
         if (found != owner->scope->entries.end()) {
-            user.complexity.add(found->second.complexity);
+            user.visualDepth = std::max(user.visualDepth, found->second.visualDepth);
             return found->second.object;
         }
     }
@@ -158,7 +152,6 @@ void CXPSProcessor::openScope(CXPSProcContext& owner, const shared_ptr<CXPSDicti
     if (!owner.scope)
         m_scopes.push_back(&owner);
     owner.scope = dictionary;
-    m_elementsRead += dictionary->elementsRead;
 }
 
 } // namespace DIZ

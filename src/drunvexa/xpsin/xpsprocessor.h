@@ -27,26 +27,15 @@ struct XPSJobServices {
     CXPSLinks& links;
 };
 
-// Measures the work of drawing an element, with everything that it refers to written out. Resources that use each other
-// can make a small file expand without bounds, so this is limited.
-struct XPSComplexity {
-    uint32_t visualDepth = 0; // Visual brushes are nested so deep.
-    uint64_t elements = 0;
-
-    void add(const XPSComplexity& other);
-};
-
 // The resources of a ResourceDictionary, by their keys.
 class CXPSDictionary : public IRCObject {
 public:
     struct Entry {
         shared_ptr<IEDLObject> object;
-        XPSComplexity complexity;
+        uint32_t visualDepth;
     };
     std::unordered_map<CEDLString, Entry> entries;
-    // A dictionary in a part of its own remembers its number of elements and its losses, which count for every page
-    // that uses it.
-    uint64_t elementsRead = 0;
+    // A dictionary in a part of its own remembers its losses, which count for every page that uses it.
     CLossReport losses;
 };
 
@@ -66,8 +55,8 @@ public:
     virtual CXPSDictionary* getDictionary() { return nullptr; }
 
     const DizChildRules& childRules;
-    CEDLString key; // Only a resource has a key.
-    XPSComplexity complexity{0, 1};
+    CEDLString key;           // Only a resource has a key.
+    uint32_t visualDepth = 0; // Visual brushes are nested so deep in the element, with the resources that it uses.
     shared_ptr<CXPSDictionary> scope; // The element declares these resources for its descendants.
 };
 using XPSContext = std::unique_ptr<CXPSProcContext>;
@@ -109,11 +98,9 @@ public:
     // have been read.
     void finishKeyedAttributes(CAttributeReader& attributes, CXPSProcContext& context) const;
 
-    // Returns the innermost resource of that key, or null. The resource adds to the complexity of the element that uses
-    // it.
+    // Returns the innermost resource of that key, or null. The element that uses it is nested as deeply as it is.
     shared_ptr<IEDLObject> findResource(const CEDLString& key, CXPSProcContext& user) const;
     void openScope(CXPSProcContext& owner, const shared_ptr<CXPSDictionary>& dictionary);
-    uint64_t getElementsRead() const { return m_elementsRead; }
 
     // Equal colour texts in a part share a brush.
     std::unordered_map<CEDLString, shared_ptr<IDOMSolidColorBrush>> colorBrushes;
@@ -141,7 +128,6 @@ private:
     std::vector<CXPSProcContext*> m_contexts; // These are the root and the open elements.
     std::vector<XPSContext> m_owned;          // This owns the contexts of the open elements.
     std::vector<CXPSProcContext*> m_scopes;   // These open elements declare resources.
-    uint64_t m_elementsRead = 0;
 };
 
 // Each family of elements lists its rows; xpsprocessor.cpp joins the lists.

@@ -175,7 +175,8 @@ private:
         const auto subtype = m_storage->get<IPDFName>(dictionary, "Subtype");
         const CEDLString name = m_fields.getAnnotationName(reference);
         m_xml.startElement("tvav1:Annotation");
-        m_xml.attribute("Type", subtype ? subtype->getValue() : "Unsupported");
+        const CEDLString typeOfNone = pageNumber ? "Unsupported" : "Unknown";
+        m_xml.attribute("Type", subtype ? subtype->getValue() : typeOfNone);
         m_xml.attribute("Name", name);
         m_xml.attribute("PageNumber", pageNumber);
         m_xml.attribute("Tag", makeTag());

@@ -6,6 +6,7 @@
 #include "drunvexa/xpsout/resources.h"
 
 #include "common/support/base64.h"
+#include "common/support/numberformat.h"
 #include "common/xpspackage/xpsnames.h"
 #include "controller/edlerror.h"
 #include "controller/text/textencoding.h"
@@ -44,6 +45,22 @@ bool isForeignContentType(std::string_view type) {
            std::ranges::all_of(type.substr(slash + 1), isTokenCharacter) &&
            !type.starts_with("application/vnd.ms-package") &&
            !type.starts_with("application/vnd.openxmlformats-package");
+}
+
+bool isNumber(ePDFObjectType type) { return type == ePDFInteger || type == ePDFReal; }
+
+// Reals have six decimals. Numbers that these would spoil, such as the scale of a plan, get more.
+CEDLString spellNumber(const IPDFObject& number) {
+    double value = 0;
+    number.getDouble(value);
+    if (number.getType() == ePDFInteger)
+        return std::to_string(int32_t(value));
+    CEDLString text;
+    dizDoubleToFixedString(value, 6, text);
+    constexpr double largestError = 0.00001;
+    if (std::abs(value) < 1 && std::abs(std::strtod(text.c_str(), nullptr) - value) > largestError * std::abs(value))
+        dizDoubleToFixedString(value, 15, text);
+    return text;
 }
 
 void writeBase64(CXMLWriter& xml, std::string_view bytes) {
@@ -236,8 +253,15 @@ void CMetadataSerializer::serializeText(std::string_view name, const CEDLString&
 }
 
 void CMetadataSerializer::serializeArray(std::string_view name, const IPDFArray& array, int32_t level) {
-    if (CEDLVector<double> numbers; array.getNumbers(numbers))
-        return writeField(name, {numbers.data(), numbers.size()});
+    CEDLString numbers;
+    uint32_t count = 0;
+    for (; count < array.getLength() && isNumber(array.getType(count)); ++count)
+        numbers += (count ? "," : "") + spellNumber(*array.get(count));
+    if (count == array.getLength()) {
+        startField(name, "numarray");
+        m_xml.attribute("value", numbers);
+        return m_xml.endElement();
+    }
     startField(name, "array");
     for (uint32_t i = 0; i < array.getLength(); ++i)
         serializeField("ArrayEntry" + std::to_string(i), array.get(i), level + 1);
@@ -276,13 +300,11 @@ void CMetadataSerializer::serializePartUri(std::string_view name, const CEDLStri
 }
 
 void CMetadataSerializer::serializeValue(std::string_view name, const Object& value, int32_t level) {
-    double number = 0;
     switch (value->getType()) {
     case ePDFInteger:
     case ePDFReal:
-        value->getDouble(number);
         startField(name, value->getType() == ePDFInteger ? "integer" : "real");
-        m_xml.attribute("value", number);
+        m_xml.attribute("value", spellNumber(*value));
         break;
     case ePDFBoolean:
         startField(name, "boolean");

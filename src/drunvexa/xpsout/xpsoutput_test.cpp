@@ -1405,6 +1405,22 @@ TEST_F(XPSOutput, linksLeadToTheSamePlaceOfACroppedAndTurnedPage) {
     }
 }
 
+TEST_F(XPSOutput, entriesOfAnnotationsAreSpelledInOneWay) {
+    const Assembly source = openPDF({
+        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[10 0 R]>>"},
+        {10,
+         "<</Subtype/Square/Rect[9 9 36 18]/Real .5/Small .000352778/None[]/Numbers[1 2.5]/Mixed[1/a]/Other 11 0 R>>"},
+        {11, "<</Type/Annot/Rect[0 0 9 9]>>"},
+    });
+    const CEDLString part = getPart(write(source, {{"generateannotations", "true"}}),
+                                    CEDLString(xpsAnnotationsFolder) + "annotations_1.xml");
+    for (const char* text :
+         {R"(name="Real" type="real" value="0.500000")", R"(name="Small" type="real" value="0.000352778)",
+          R"(name="None" type="numarray" value="")", R"(name="Numbers" type="numarray" value="1,2.500000")",
+          R"(name="Mixed" type="array")", R"(Annotation Type="Unknown")"})
+        EXPECT_PRED_FORMAT2(testing::IsSubstring, text, part);
+}
+
 TEST_F(XPSOutput, aPageThatComesTwiceHasItsAnnotationsBothTimes) {
     const Assembly source = openPDF({
         {2, "<</Type/Pages/Kids[3 0 R 3 0 R]/Count 2/MediaBox[0 0 72 72]>>"},

@@ -50,7 +50,7 @@ void CTransformCommon::transformAnnotation(Ref<IAnnotation> annotation) {
 shared_ptr<IAnnotationAppearance> CTransformCommon::transformAppearance(Ref<IAnnotationAppearance> appearance) {
     if (!appearance)
         throwError(errBadArguments);
-    const shared_ptr<IDOMForm> form = appearance->getForm();
+    const shared_ptr<IDOMForm> form = appearance->getFormToRead();
     shared_ptr<IDOMForm> result = transformSharedForm(form, State());
     if (result == form)
         return appearance;

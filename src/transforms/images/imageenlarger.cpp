@@ -60,9 +60,9 @@ private:
         if (uint64_t(frame.getRowBytes()) * frame.getHeight() > mostBytes)
             return 1;
         const Matrix m = concat(mapPixelsToViewport(brush, frame), toPage);
-        // Pixels that fill the image from side to side have no neighbours there to be mixed with.
-        const double length = std::max(width > 1 ? std::hypot(m.a, m.b) : 0, height > 1 ? std::hypot(m.c, m.d) : 0);
-        const double resolution = 96 / length;
+        // Pixels that fill the image from side to side are smoothed, too: libgxps 0.3 mixes them with the emptiness
+        // around.
+        const double resolution = 96 / std::max(std::hypot(m.a, m.b), std::hypot(m.c, m.d));
         if (!(resolution < coarse))
             return 1;
         if (width > 1 && height > 1 && !attempt([&] { return hasFewColors(frame); }))

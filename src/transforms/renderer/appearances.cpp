@@ -117,7 +117,7 @@ void renderAnnotationAppearances(IEDLClassFactory* factory, IRendererTransform& 
         const shared_ptr<IAnnotationAppearance> visible =
             annotationIsSeen(annotation->getFlags()) ? findNormalAppearance(*annotation) : nullptr;
         for (const shared_ptr<IAnnotationAppearance>& appearance : annotation->getAppearances()) {
-            if (!renderer.needsRendering(appearance->getForm()))
+            if (!renderer.needsRendering(appearance->getFormToRead()))
                 continue;
             completeHighlightColor(factory, *annotation);
             const shared_ptr<IDOMForm> form =

@@ -337,7 +337,7 @@ void completeHighlightColor(IEDLClassFactory* factory, IAnnotation& annotation) 
                });
     };
     if (appearance)
-        containsNode(*appearance->getForm(), takeColor);
+        containsNode(*appearance->getFormToRead(), takeColor);
 }
 
 Matrix getUprightTurn(IAnnotation& annotation, int32_t pageRotation) {

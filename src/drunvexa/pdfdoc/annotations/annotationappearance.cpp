@@ -49,8 +49,13 @@ public:
         m_shared = false;
         return m_form;
     }
+    shared_ptr<IDOMForm> getFormToRead() override {
+        CEDLLock lock(m_lock);
+        return m_form;
+    }
 
-    shared_ptr<IDOMGroup> createPlacedGroup(const Rect& rect) override {
+    shared_ptr<IDOMGroup> createPlacedGroup(const Rect& rect) override { return place(rect, false); }
+    shared_ptr<IDOMGroup> place(const Rect& rect, bool givesUpContent) {
         CEDLLock lock(m_lock);
         const Rect bounds = m_form->getBounds(true, true);
         Matrix matrix = m_form->getMatrix();
@@ -61,12 +66,17 @@ public:
             matrix = concat(matrix, Matrix{sx, 0, 0, sy, rect.x - sx * bounds.x, rect.y - sy * bounds.y});
         }
         const shared_ptr<IDOMGroup> group = IDOMGroup::create(m_factory, matrix);
-        // Nothing of a form shows through a box without a size.
-        const bool isVisible = bounds.width != 0 && bounds.height != 0;
-        for (IDOMNode* child = isVisible ? m_form->firstChild() : nullptr; child; child = child->nextSibling())
-            group->appendChild(child->cloneTree(m_factory));
         if (!bounds.isEmpty())
             group->setClip(IDOMPathGeometry::createFromRect(m_factory, m_form->getBounds(false, true)));
+        // Nothing of a form shows through a box without a size.
+        const bool isVisible = bounds.width != 0 && bounds.height != 0;
+        if (isVisible && givesUpContent && m_form->getRefCount() == 1) {
+            while (const shared_ptr<IDOMNode> child = m_form->getFirstChild())
+                group->appendChild(m_form->extractChild(child));
+        } else if (isVisible) {
+            for (IDOMNode* child = m_form->firstChild(); child; child = child->nextSibling())
+                group->appendChild(child->cloneTree(m_factory));
+        }
         return group;
     }
 
@@ -146,6 +156,11 @@ shared_ptr<IAnnotationAppearance> IAnnotationAppearance::createShared(IEDLClassF
                                                                       const shared_ptr<IDOMForm>& form,
                                                                       eAppearanceType type, const CEDLString& state) {
     return new CRCObjectSingle<CAnnotationAppearance>(factory, form, type, state, true);
+}
+
+shared_ptr<IDOMGroup> takePlacedGroup(shared_ptr<IAnnotationAppearance> appearance, const Rect& rect) {
+    auto* const own = appearance->getRefCount() == 1 ? dynamic_cast<CAnnotationAppearance*>(appearance.get()) : nullptr;
+    return own ? own->place(rect, true) : appearance->createPlacedGroup(rect);
 }
 
 std::vector<CPDFReference> listAppearanceStreams(IPDFObjectStore& store) {

@@ -29,6 +29,10 @@ private:
     IAnnotation::Appearances m_appearances;
 };
 
+// Does what createPlacedGroup does. If nobody else has the appearance, nor its form, the group gets their content and
+// no copy of it.
+shared_ptr<DIZ::IDOMGroup> takePlacedGroup(shared_ptr<IAnnotationAppearance> appearance, const DIZ::Rect& rect);
+
 // Returns the references of all appearance streams that the annotation in the store names.
 std::vector<CPDFReference> listAppearanceStreams(IPDFObjectStore& store);
 

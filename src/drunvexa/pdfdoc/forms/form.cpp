@@ -608,6 +608,12 @@ bool IFieldHolder::hasField(const shared_ptr<IFormField>& field, Fields* path) {
     return hasField(field->getUniqueId(), path);
 }
 
+bool IFieldHolder::hasWidget(const shared_ptr<IWidgetAnnotation>& widget, Fields* path) {
+    if (!widget)
+        throwError(errUndefined);
+    return hasWidget(widget->getReference(), path);
+}
+
 shared_ptr<IForm> IForm::create(IEDLClassFactory* factory, const shared_ptr<IPDFObjectStore>& store,
                                 const CObjectStoreList& fieldStores) {
     const shared_ptr<CForm> form(new CRCObjectSingle<CForm>);

@@ -202,6 +202,8 @@ TEST_F(Forms, searchesFollowChangesOfTheTree) {
     outer->addWidget(shown);
     EXPECT_EQ(form.getParentFields(shown), IForm::Fields{outer});
     EXPECT_EQ(errorOf([&] { outer->addWidget(shared_ptr<IWidgetAnnotation>()); }), errBadArguments);
+    EXPECT_EQ(errorOf([&] { form.hasWidget(shared_ptr<IWidgetAnnotation>()); }), errUndefined);
+    EXPECT_EQ(errorOf([&] { form.hasWidget(shared_ptr<IAnnotationReference>()); }), errBadArguments);
 
     outer->clearWidgets();
     EXPECT_FALSE(form.hasWidget(shown));

@@ -654,7 +654,7 @@ void CMetadataPacker::registerAppearances(IAnnotation& annotation, IPDFObjectSto
         const auto [number, generation] = m_objects->mapReference(identity);
         if (catalog.lookupReference(number, generation, false))
             continue; // many widgets share one
-        const shared_ptr<IDOMForm> form = appearance->getForm();
+        const shared_ptr<IDOMForm> form = appearance->getFormToRead();
         catalog.setObject(catalog.registerReference(number, generation), form);
         if (!m_objects->keepsNumber(identity))
             m_storage->registerObject(form, int32_t(number), int32_t(generation));

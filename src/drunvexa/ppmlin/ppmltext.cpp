@@ -1,0 +1,152 @@
+#include "drunvexa/ppmlin/ppmltext.h"
+
+#include "controller/edlerror.h"
+
+#include <algorithm>
+#include <cstring>
+
+using namespace DIZ;
+
+namespace DrunVexa::ppml {
+
+CDocumentText::CDocumentText(const shared_ptr<IRAInputStream>& stream) : m_stream(stream), m_block(1 << 18) {
+    m_stream->open();
+    if (!fill())
+        throwError(errUndefined);
+}
+
+CDocumentText::~CDocumentText() { m_stream->close(); }
+
+// Returns false at the end of the text.
+bool CDocumentText::fill() {
+    if (m_at < m_end)
+        return true;
+    const int32_t count = m_stream->read(m_block.data(), int32_t(m_block.size()));
+    if (count < 0)
+        throwError(errGeneral, "invalid PPML stream");
+    m_at = 0;
+    m_end = size_t(count);
+    return count > 0;
+}
+
+void CDocumentText::pass(size_t count) {
+    m_taken.append(&m_block[m_at], count);
+    m_at += count;
+    m_position += int64_t(count);
+}
+
+// Stops in front of the character, or returns false at the end of the text.
+bool CDocumentText::passTo(char wanted) {
+    while (fill()) {
+        const void* found = std::memchr(&m_block[m_at], wanted, m_end - m_at);
+        pass(found ? size_t(static_cast<const char*>(found) - &m_block[m_at]) : m_end - m_at);
+        if (found)
+            return true;
+    }
+    return false;
+}
+
+void CDocumentText::passBehind(std::string_view end) {
+    const size_t from = m_taken.size();
+    do {
+        if (!passTo(end.back()))
+            throwError(errGeneral, "invalid PPML file");
+        pass(1);
+    } while (m_taken.size() - from < end.size() || !m_taken.ends_with(end));
+}
+
+// Passes a comment, a CDATA section or the declaration of a document type, whose "<!" has been passed.
+void CDocumentText::passDeclaration() {
+    const size_t start = m_taken.size();
+    for (int open = 1; open > 0;) {
+        if (!fill())
+            throwError(errGeneral, "invalid PPML file");
+        const char next = m_block[m_at];
+        pass(1);
+        const std::string_view begun = std::string_view(m_taken).substr(start);
+        if (begun == "--")
+            return passBehind("-->");
+        if (begun == "[CDATA[")
+            return passBehind("]]>");
+        if (m_taken.ends_with("<!--"))
+            passBehind("-->");
+        else if (next == '"' || next == '\'')
+            passBehind({&next, 1});
+        else
+            open += (next == '<') - (next == '>');
+    }
+}
+
+// Passes all up to the next tag, and the tag itself.
+CDocumentText::eTag CDocumentText::passTag() {
+    while (passTo('<')) {
+        m_tagAt = m_taken.size();
+        pass(1);
+        if (!fill())
+            throwError(errGeneral, "invalid PPML file");
+        const char first = m_block[m_at];
+        if (first == '!') {
+            pass(1);
+            passDeclaration();
+            continue;
+        }
+        if (first == '?') {
+            passBehind("?>");
+            continue;
+        }
+        for (char next = 0; next != '>';) {
+            if (!fill())
+                throwError(errGeneral, "invalid PPML file");
+            next = m_block[m_at];
+            pass(1);
+            if (next == '"' || next == '\'')
+                passBehind({&next, 1});
+        }
+        if (first == '/')
+            return eTag::ends;
+        return m_taken[m_taken.size() - 2] == '/' ? eTag::isWhole : eTag::starts;
+    }
+    return eTag::none;
+}
+
+CDocumentText::eTag CDocumentText::findTag() {
+    const int64_t from = m_position;
+    m_taken.clear();
+    m_tag = passTag();
+    if (m_tag == eTag::none)
+        return m_tag;
+    m_taken.erase(0, m_tagAt); // what stands in front of the tag
+    m_start = from + int64_t(m_tagAt);
+    const size_t name = m_tag == eTag::ends ? 2 : 1;
+    m_name = m_taken.substr(name, m_taken.find_first_of(" \t\r\n/>", name) - name);
+    return m_tag;
+}
+
+std::string& CDocumentText::takeTag() {
+    if (m_tag == eTag::starts)
+        m_taken.insert(m_taken.size() - 1, "/");
+    return m_taken;
+}
+
+std::string& CDocumentText::takeElement() {
+    for (int open = m_tag == eTag::starts; open > 0;) {
+        const eTag tag = passTag();
+        if (tag == eTag::none)
+            throwError(errGeneral, "invalid PPML file");
+        open += (tag == eTag::starts) - (tag == eTag::ends);
+    }
+    return m_taken;
+}
+
+std::string CDocumentText::read(int64_t start, size_t length) {
+    std::string text(length, '\0');
+    m_stream->seekOrThrow(start);
+    for (size_t done = 0; done < length;) {
+        const size_t count = std::min<size_t>(length - done, 1 << 30);
+        m_stream->completeReadOrThrow(&text[done], int32_t(count));
+        done += count;
+    }
+    return text;
+}
+
+} // namespace DrunVexa::ppml

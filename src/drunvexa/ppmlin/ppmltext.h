@@ -1,0 +1,57 @@
+// The XML text of a PPML document, which may have gigabytes: one element at a time is in memory.
+#pragma once
+
+#include "controller/streams/edlstream.h"
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace DrunVexa::ppml {
+
+// Finds where elements begin and end, and leaves what is in them to an XML parser. It throws errGeneral where the text
+// ends in the middle of something. The stream is open while the object lives.
+class CDocumentText {
+public:
+    explicit CDocumentText(const DIZ::shared_ptr<DIZ::IRAInputStream>& stream);
+    ~CDocumentText();
+    CDocumentText(const CDocumentText&) = delete;
+    CDocumentText& operator=(const CDocumentText&) = delete;
+
+    // Returns the beginning of the text, as long as no tag has been looked for.
+    std::string_view getBeginning() const { return {m_block.data(), m_end}; }
+
+    enum class eTag { starts, ends, isWhole, none }; // The last one tells that the text has ended.
+    // Goes on to the next tag.
+    eTag findTag();
+    std::string_view getName() const { return m_name; }
+    // Returns the tag as an element without content. The next call changes the text.
+    std::string& takeTag();
+    // Goes on to the end of the element that the tag has started, and returns its text.
+    std::string& takeElement();
+    // Returns where the tag or element begins.
+    int64_t getStart() const { return m_start; }
+
+    // Reads a piece of the text again. No further tag can be found then.
+    std::string read(int64_t start, size_t length);
+
+private:
+    bool fill();
+    void pass(size_t count);
+    bool passTo(char wanted);
+    void passBehind(std::string_view end);
+    void passDeclaration();
+    eTag passTag();
+
+    const DIZ::shared_ptr<DIZ::IRAInputStream> m_stream;
+    std::vector<char> m_block;
+    size_t m_at = 0, m_end = 0; // These delimit what is left of the block.
+    int64_t m_position = 0;     // This is the place in the stream of the block's next byte.
+    eTag m_tag = eTag::none;
+    std::string m_name;
+    int64_t m_start = 0;
+    std::string m_taken; // This is the text since the start.
+    size_t m_tagAt = 0;  // The last tag begins here in that text.
+};
+
+} // namespace DrunVexa::ppml
