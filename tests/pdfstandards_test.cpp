@@ -11,6 +11,7 @@
 #include "dom/resources/domiccprofile.h"
 #include "drunvexa/annotationprinter.h"
 #include "platform/testhost.h"
+#include "rip/fonts/cff/testfont.h"
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -148,6 +149,26 @@ TEST_F(PDFStandards, archivesShowNoGlyphThatStandsForMissingOnes) {
         EXPECT_EQ(faultsOf(file, level), "");
         EXPECT_EQ(file.picture(), PDFFile(source.bytes()).picture());
     }
+}
+
+// The document has two names for the font's glyph, so it is written twice.
+TEST_F(PDFStandards, widthsOfArchivesAreThoseOfTheirFonts) {
+    rip::cff_build font;
+    font.name = "Wide";
+    font.glyphs = {{".notdef", 0, 0, rip::t2_writer().finish(0, {})}, {"a", 0, 0, rip::t2_writer().finish(600, {})}};
+    const rip::byte_buffer program = cff_assemble(font);
+    const Source source{
+        .content = "BT /T 2 Tf (ab) Tj ET",
+        .page = "/Resources << /Font << /T 6 0 R >> >>",
+        .objects = {"<< /Type /Font /Subtype /Type1 /BaseFont /Wide /FirstChar 97 /LastChar 98 /Widths [650 650] "
+                    "/Encoding << /Type /Encoding /Differences [97 /a /a] >> /ToUnicode 8 0 R "
+                    "/FontDescriptor << /Flags 32 /FontFile3 7 0 R >> >>",
+                    stream("/Subtype /Type1C", {program.begin(), program.end()}),
+                    stream("", "2 beginbfchar <61> <0061> <62> <0062> endbfchar")},
+    };
+    EXPECT_HAS(faultsOf(PDFFile(source.bytes()), "PDF/A-2b"), "widths differ from those of the font program");
+    for (const char* level : {"PDF/A-1b", "PDF/A-2u"})
+        EXPECT_EQ(faultsOf(write(source, {{"preset", level}}), level), "");
 }
 
 TEST_F(PDFStandards, onlyTaggedDocumentsClaimTheirTags) {

@@ -110,6 +110,7 @@ public:
 
 private:
     void requireWhole() const;
+    static void requireWhole(const DIZ::IFileReadState& file);
 
     std::set<shared_ptr<DIZ::IFileReadState>> m_files;
     shared_ptr<DIZ::IEDLTempStore> m_tempStore; // It may be null.

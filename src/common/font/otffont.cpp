@@ -513,6 +513,8 @@ void COTFFont::addTrueTypeOutlines(COTFPackager& packager) const {
         outlines.resize((outlines.size() + 3) & ~size_t(3));
     }
     loca.offsets[count] = uint32_t(outlines.size());
+    if (outlines.empty()) // All glyphs are blank, and a table without bytes can't be written.
+        outlines.resize(12);
     packager.addTable(loca.clone());
     packager.addTable(makeBlob(tagOf("glyf"), outlines));
 }

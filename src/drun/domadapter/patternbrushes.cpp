@@ -1,34 +1,33 @@
 // Brushes that the engine knows as patterns: tiles and shadings; and visual brushes that show their content once.
-#include "dom/paint/domtilingbrush.h"
+#include "drun/domadapter/brushes.h"
 
+#include "common/pdfobjects/pdfobject.h"
 #include "dom/domclone.h"
-#include "dom/paint/domcolor.h"
-#include "dom/paint/domcolorspace.h"
-#include "dom/paint/domfunction.h"
 #include "dom/geometry/domgeometry.h"
-#include "dom/paint/dommaskedbrush.h"
-#include "dom/paint/dommeshshading.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/paint/domfunction.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "dom/paint/dommeshshading.h"
 #include "dom/paint/domshading.h"
+#include "dom/paint/domtilingbrush.h"
 #include "dom/paint/domvisualbrush.h"
 #include "drun/domadapter/cachekey.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
-#include "drun/domadapter/painter.h"
 #include "drun/domadapter/sdkobject.h"
 #include "drun/domadapter/transparencycheck.h"
-#include "common/pdfobjects/pdfobject.h"
 #include "rip/colour/colour.h"
 #include "rip/displaylist/list.h"
-#include "rip/graphics/transparency.h"
 #include "rip/kernel/numbers.h"
 #include "rip/patterns/patterns.h"
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
+#include <utility>
 
 namespace DIZ::domadapter {
 namespace {
@@ -304,23 +303,23 @@ bool isDegenerate(IDOMBrush& brush) {
                     tile->viewport.height == 0);
 }
 
-shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOf(IDOMBrush& brush) const {
+shared_ptr<IDOMTilingPatternBrush> CBrushes::tilesOf(IDOMBrush& brush) const {
     if (showsOnce(brush))
         return makeSingleCell(m_page.factory, static_cast<IDOMTransformableBrush&>(brush), placementOf(brush)->viewport,
-                              clipBounds());
+                              m_space.clipBounds());
     if (brush.getBrushType() == eVisualBrush)
         return tilesOfVisual(static_cast<IDOMVisualBrush&>(brush));
     return static_cast<IDOMImageBrush&>(brush).getEquivalentTilingBrush(m_page.factory);
 }
 
-shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOfVisual(IDOMVisualBrush& brush) const {
+shared_ptr<IDOMTilingPatternBrush> CBrushes::tilesOfVisual(IDOMVisualBrush& brush) const {
     if (!m_page.targetSpace || brush.getTileMode() == eTileTile)
         return brush.getEquivalentTilingBrush(m_page.factory);
     // Nobody sees which way round a tile lies that is no larger than two pixels.
     const Matrix m = concat(brush.getTransform(), toMatrix(state().ctm));
     const Rect port = brush.getViewport();
     const bool isTiny = std::max(std::hypot(m.a, m.b) * port.width, std::hypot(m.c, m.d) * port.height) <= 2;
-    CPageContext::CMirroredTiles& known = m_page.mirroredTiles[{&brush, isTiny}];
+    CPageContext::CMirroredTiles& known = m_page.findings.mirroredTiles[{&brush, isTiny}];
     if (known.tiles)
         return known.tiles;
     known.brush = &brush;
@@ -330,7 +329,7 @@ shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOfVisual(IDOMVisualBrush& brus
         known.tiles = plain->getEquivalentTilingBrush(m_page.factory);
     } else {
         known.tiles = brush.getEquivalentTilingBrush(m_page.factory);
-        const auto isVisible = [this](const auto& layers) { return !isHidden(layers); };
+        const auto isVisible = [this](const auto& layers) { return !m_page.hides(layers); };
         if (m_page.pageHasTransparency && DIZ::hasTransparency(m_page.factory, *brush.getVisual(), isVisible))
             known.tiles = separateMirrors(m_page.factory, *known.tiles);
     }
@@ -338,14 +337,14 @@ shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOfVisual(IDOMVisualBrush& brus
 }
 
 // A cell that is cut to the clip, as tilesOf does it, differs from band to band, and so do the pixels in it.
-shared_ptr<IDOMBrush> CPainter::fitToMark(shared_ptr<IDOMBrush> brush, Rect bounds) const {
+shared_ptr<IDOMBrush> CBrushes::fitToMark(shared_ptr<IDOMBrush> brush, Rect bounds) const {
     if (m_page.output || !showsOnce(*brush) || isDegenerate(*brush) || bounds.isEmpty() || state().ctm_inv_det == 0)
         return brush;
     constexpr double margin = 3, largest = 100000; // pixels; the engine's coordinates have limits
     transformRectBounds(toMatrix(state().ctm), bounds);
     if (std::max(bounds.width, bounds.height) > largest)
         return brush;
-    const Rect area = boundsInUserSpace(
+    const Rect area = m_space.boundsInUserSpace(
         {bounds.x - margin, bounds.y - margin, bounds.width + 2 * margin, bounds.height + 2 * margin});
     const shared_ptr<IDOMTilingPatternBrush> cell = makeSingleCell(
         m_page.factory, static_cast<IDOMTransformableBrush&>(*brush), placementOf(*brush)->viewport, area);
@@ -357,12 +356,12 @@ shared_ptr<IDOMBrush> CPainter::fitToMark(shared_ptr<IDOMBrush> brush, Rect boun
 
 // Patterns that are meant to show once often have a cell far larger than the page, and a shading in it takes time for
 // each of its pixels. The parts of such a cell that the page shows are returned, and all of any other cell.
-std::vector<Rect> CPainter::findVisibleParts(const CDOMBox& cell, const Matrix& toDevice, float xStep,
+std::vector<Rect> CBrushes::findVisibleParts(const CDOMBox& cell, const Matrix& toDevice, float xStep,
                                              float yStep) const {
     constexpr double muchLarger = 4, margin = 4; // pixels
     constexpr double littleWork = 128 * 128;     // pixels; such a cell may be drawn faster if it is whole
     const device_box& clip = state().clip->box;
-    const Rect page = m_paper ? *m_paper : Rect{clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0};
+    const Rect page = m_space.paper().value_or(Rect{clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0});
     const Rect whole = cell.toRect();
     Rect covered = whole;
     transformRectBounds(toDevice, covered);
@@ -382,17 +381,8 @@ std::vector<Rect> CPainter::findVisibleParts(const CDOMBox& cell, const Matrix& 
     return parts;
 }
 
-// The cell is played once for each tile, and not at all where none is seen. So it leaves the devices as it found them.
-CPaintTask CPainter::paintCell(IDOMNode& cell) {
-    const eBlackPointCompensation before = m_page.blackPointCompensation;
-    const CShownContent shown(m_page, &cell);
-    co_await paintNodes(&cell);
-    if (!m_page.output && before != eBPCNone)
-        setRenderingIntent({eIntentNone, before}, nullptr);
-}
-
 // Makes it the current colour's pattern; `cached` keeps it for the page.
-CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* cached) {
+CPaintTask CBrushes::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* cached) {
     const ps_holder matrix(m_ctx, matrixArray(m_ctx, m));
     ps_value instance{rip_status::ok};
     co_await engine(pattern_make(m_ctx, dictionary, matrix.get(), instance));
@@ -402,8 +392,8 @@ CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* 
     *++m_ctx->op = instance;
 }
 
-CPageContext::CUncoloredCell& CPainter::examineUncoloredCell(const shared_ptr<IDOMNode>& cell) {
-    const auto [known, isNew] = m_page.uncoloredCells.try_emplace(cell);
+CPageContext::CUncoloredCell& CBrushes::examineUncoloredCell(const shared_ptr<IDOMNode>& cell) {
+    const auto [known, isNew] = m_page.findings.uncoloredCells.try_emplace(cell);
     if (isNew) {
         known->second.hasMasks = containsNode(*cell, [](IDOMNode& node) { return bool(getOpacityMaskOf(node)); });
         known->second.hasColors = showsPictures(*cell);
@@ -412,7 +402,7 @@ CPageContext::CUncoloredCell& CPainter::examineUncoloredCell(const shared_ptr<ID
 }
 
 // A tiling pattern, as the engine is to have it.
-struct CPainter::CTiling {
+struct CBrushes::CTiling {
     shared_ptr<IDOMNode> visual;
     int type;
     CDOMBox area;
@@ -425,7 +415,7 @@ struct CPainter::CTiling {
     bool dropsFunctions; // The transfer functions of the painted mark don't hold in the cell.
 };
 
-CPaintTask CPainter::makeTiling(const CTiling& tiling, ps_value& made) {
+CPaintTask CBrushes::makeTiling(const CTiling& tiling, ps_value& made) {
     CDictBuilder pattern(m_ctx, 0);
     pattern.put("PatternType"_n, ps_value::of_int(1));
     pattern.put("PaintType"_n, ps_value::of_int(tiling.uncolored ? 2 : 1));
@@ -439,18 +429,19 @@ CPaintTask CPainter::makeTiling(const CTiling& tiling, ps_value& made) {
     pattern.put("DOMNode"_n, *m_ctx->op--);
     pattern.put("PaintProc"_n, cellProcedure(m_ctx, tiling.parts));
     // The cell is recorded by itself: how the mark is composited applies to all its tiles together.
-    const tr_params ofMark = std::exchange(m_page.transparency, {});
+    const CSurroundingsGuard around(m_around);
+    m_around.transparency = {};
+    m_around.knockout = false;
+    m_around.isInCell = !m_page.output;
     const tr_params sent = std::exchange(m_page.sentTransparency, {});
-    const bool knockout = std::exchange(m_page.knockout, false);
-    const bool wasInCell = std::exchange(m_page.isInCell, !m_page.output);
     const bool isolates = tiling.dropsFunctions || (state().overprint() && !tiling.keepsOverprint);
     if (isolates)
         check(gs_push(m_ctx));
-    const bool keptOverprint = std::exchange(m_page.keepsOverprint, tiling.keepsOverprint);
+    m_around.keepsOverprint = tiling.keepsOverprint;
     if (!tiling.keepsOverprint)
-        co_await setOverprint(false, false);
+        co_await m_colors.setOverprint(false, false);
     if (tiling.dropsFunctions)
-        co_await dropDeviceFunctions();
+        co_await m_colors.dropDeviceFunctions();
     {
         const CListLimit limit(m_ctx, m_page.patternListLimit);
         co_await setPattern(pattern.dict, tiling.matrix, &made);
@@ -459,14 +450,10 @@ CPaintTask CPainter::makeTiling(const CTiling& tiling, ps_value& made) {
         co_await engine(gs_pop(m_ctx));
     if (m_page.output) // each stream has its own
         m_page.blackPointCompensation = eBPCNone;
-    m_page.transparency = ofMark;
     m_page.sentTransparency = sent;
-    m_page.knockout = knockout;
-    m_page.isInCell = wasInCell;
-    m_page.keepsOverprint = keptOverprint;
 }
 
-CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use) {
+CPaintTask CBrushes::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use) {
     CDOMBox area = brush.getBBox();
     const shared_ptr<IDOMNode> visual = brush.getVisual();
     float xStep, yStep;
@@ -493,7 +480,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     std::vector<float> color;
     if (takesColor) {
         if (const shared_ptr<IDOMColor> given = brush.getPatternColor())
-            co_await setColor(given, management);
+            co_await m_colors.setColor(given, management);
         const colour_record& current = state().colour;
         colorSpace = {ps_ref(current.space), current.icc_index};
         co_await engine(ps_exec(m_ctx, "currentcolor"_xn));
@@ -539,7 +526,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         // The cell counts on the black point compensation that it finds. A request to the devices within the cell would
         // make the engine draw the tiles one by one.
         if (!takesColor || !brush.getPatternColor())
-            setRenderingIntent(management, nullptr);
+            m_colors.setRenderingIntent(management, nullptr);
         key.add(m_page.blackPointCompensation);
     }
     // The functions of the mark go with the mark's colour, which a coloured cell doesn't take.
@@ -559,7 +546,7 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         // with a hatch may stand on a map in great numbers, but seldom within other content that repeats.
         // Making it takes as long as this many marks, and a cell that is drawn needs a display list.
         const double workForPattern = m_page.output ? 150 : 1000;
-        if (m_page.repeats > 1 && !countWork(workForPattern)) {
+        if (m_page.repeats > 1 && !m_work.countWork(workForPattern)) {
             use = eBrushUse::nothing;
             co_return;
         }
@@ -601,12 +588,12 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     co_await engine(ps_exec(m_ctx, "setcolor"_xn));
 }
 
-CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management) {
+CPaintTask CBrushes::setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management) {
     // What has shrunk to a line, such as an ellipse without a width, leaves only the background to see. Readers of what
     // we write would draw nothing at all.
     if (const shared_ptr<IDOMColor> background = brush.getBackground();
         background && brush.getTransform().determinant() == 0) {
-        co_await setColor(background, management);
+        co_await m_colors.setColor(background, management);
         co_return;
     }
     if (m_page.output) {
@@ -617,12 +604,12 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
     }
     const shared_ptr<IDOMColorSpace> space = brush.getColorSpace();
     const shared_ptr<IDOMFunction> function = brush.getFunction();
-    setRenderingIntent(management, space.get());
-    if (!findColorSpace(space))
-        co_await makeColorSpace(space);
-    const CEngineColorSpace engineSpace = *findColorSpace(space);
+    m_colors.setRenderingIntent(management, space.get());
+    if (!m_colors.findColorSpace(space))
+        co_await m_colors.makeColorSpace(space);
+    const CEngineColorSpace engineSpace = *m_colors.findColorSpace(space);
 
-    const IDOMColorSpace* const scaled = scaledSpace(space.get());
+    const IDOMColorSpace* const scaled = m_colors.scaledSpace(space.get());
 
     // Meshes are large, and a writer has to tell each new shading from those that it has written.
     CCacheKey key;
@@ -650,7 +637,7 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
     if (CDOMBox area; brush.getBBox(area))
         shading.put("BBox"_n, box(m_ctx, area));
     if (const shared_ptr<IDOMColor> background = brush.getBackground())
-        shading.put("Background"_n, numberArray(m_ctx, componentsOf(*background, *space)));
+        shading.put("Background"_n, numberArray(m_ctx, m_colors.componentsOf(*background, *space)));
     if (function)
         shading.put("Function"_n, shadingFunction(m_ctx, function, scaled));
     if (m_page.output && brush.getAntiAlias())
@@ -677,33 +664,6 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
         m_page.patterns.emplace(key.bytes, made);
     }
     co_await engine(ps_exec(m_ctx, "setpattern"_xn));
-}
-
-// The clip is the shape to fill; the caller keeps the graphics state.
-CPaintTask CPainter::paintVisual(IDOMVisualBrush& brush) {
-    const Rect from = brush.getViewbox(), to = brush.getViewport();
-    const shared_ptr<IDOMNode> visual = brush.getVisual();
-    if (!visual || from.width == 0 || from.height == 0)
-        co_return;
-    const double sx = to.width / from.width, sy = to.height / from.height;
-    const rip_matrix before = state().user_ctm;
-    concatTransform(concat(Matrix{sx, 0, 0, sy, to.x - sx * from.x, to.y - sy * from.y}, brush.getTransform()));
-    rip_path* frame = makePath(*IDOMPathGeometry::createFromRect(m_page.factory, from), true);
-    const ps_holder held(m_ctx, frame);
-    clip(frame, eFillNonZero);
-    if (!clipIsEmpty()) {
-        // Each node sets its own transparency: that of the brush and its path needs a group.
-        const bool grouped = isComposited();
-        if (grouped) {
-            sendTransparency();
-            beginGroup({-1, -1, 0}, from);
-        }
-        const CShownContent shown(m_page, visual.get());
-        co_await paintNodes(visual.get());
-        if (grouped)
-            co_await endGroup();
-    }
-    setTransform(before);
 }
 
 } // namespace DIZ::domadapter

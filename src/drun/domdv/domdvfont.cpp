@@ -472,9 +472,14 @@ void CDomDvFont::readDifferences(CDomDevice& device, const rip::ps_dict& encodin
 }
 
 CEDLU32String CDomDvFont::getUnicode(uint32_t code, uint32_t cid) {
-    if (m_toUnicode) // Some writers map to U+0000 what they know no character for.
-        if (CEDLU32String text = m_toUnicode->lookupUnicode(code); !text.empty() && text[0] != 0)
+    if (m_toUnicode) {
+        // Some writers have U+0000 or a byte order mark where they know no character. Archives may have neither.
+        CEDLU32String text = m_toUnicode->lookupUnicode(code);
+        std::erase_if(text, [](char32_t c) { return c == 0 || c == 0xFFFE; });
+        std::ranges::replace(text, U'\uFEFF', zeroWidthSpace[0]);
+        if (!text.empty())
             return text;
+    }
     if (!m_description.composite) {
         if (const auto ligature = m_ligatures.find(code); ligature != m_ligatures.end())
             return ligature->second;

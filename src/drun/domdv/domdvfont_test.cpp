@@ -239,12 +239,13 @@ TEST_F(DOMDeviceFontTest, unknownLettersAreMarkedAmongKnownOnes) {
                  {composite, trueTypeWithout({}), "<00240025>", U""},
                  {composite + "/ToUnicode 9 0 R", trueTypeWithout({}), "<0003>", U" "},
                  {composite + "/ToUnicode 9 0 R", trueTypeWithout({}), "<00240026>", U"A\ufffd"},
+                 {composite + "/ToUnicode 9 0 R", trueTypeWithout({}), "<00270028>", U"\ufffdB"},
                  {simple, oddName, "(Ab)", U"A\ufffd"}};
     for (const auto& [dictionary, program, shown, text] : cases) {
-        const shared_ptr<IDOMFixedPage> page =
-            drawPdf("BT /F 10 Tf " + shown + " Tj ET",
-                    {"<</Font<</F 6 0 R>>>>", "<<" + dictionary + ">>", "<</Flags 4/FontFile2 8 0 R>>",
-                     "stream \n" + program, "stream \n2 beginbfchar <24> <0041> <26> <0000> endbfchar"});
+        const shared_ptr<IDOMFixedPage> page = drawPdf(
+            "BT /F 10 Tf " + shown + " Tj ET",
+            {"<</Font<</F 6 0 R>>>>", "<<" + dictionary + ">>", "<</Flags 4/FontFile2 8 0 R>>", "stream \n" + program,
+             "stream \n4 beginbfchar <24> <0041> <26> <0000> <27> <FFFE> <28> <00420000> endbfchar"});
         ASSERT_TRUE(page) << m_messages;
         CEDLU32String found;
         for (const IDOMGlyph::Data& glyph : runsOf(*page).at(0)->getGlyphData())

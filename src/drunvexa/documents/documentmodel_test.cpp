@@ -24,6 +24,7 @@
 #include "platform/file.h"
 #include "platform/testhost.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <thread>
 #include <unistd.h>
@@ -196,7 +197,7 @@ TEST_F(DocumentModel, aPageIsNotLeftOutWhenItsFileCannotBeRead) {
         EXPECT_EQ(losses.describe().size(), 1u) << format;
         source->readState = new CRCObjectSingle<CGrowingFile>;
         EXPECT_EQ(errorOf(write), 0) << format;
-        EXPECT_EQ(losses.describe().back(), lossOfChange.one) << format;
+        EXPECT_EQ(std::ranges::count(losses.describe(), lossOfChange.one), 1) << format;
         source->readState = new CRCObjectSingle<CFailedFile>;
         EXPECT_EQ(errorOf(write), errRead) << format;
     }

@@ -16,6 +16,7 @@
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/dompath.h"
 #include "dom/paint/domvisualbrush.h"
+#include "platform/workbudget.h"
 #include "transforms/fonts/hiddentext.h"
 #include "transforms/framework/transformstate.h"
 
@@ -144,6 +145,8 @@ public:
     void walk(IDOMNode* node, const CTransformState& around) {
         if (!node)
             return;
+        if (!m_budget.spend(platform::work_budget::per_mark))
+            throwError(errTooMuchWork, "text repeats without end");
         const CTransformState state = around.forNode(*node, {.linearPart = true, .translation = true});
         walkParts(*node, state);
         for (IDOMNode* child = node->firstChild(); child; child = child->nextSibling())
@@ -155,6 +158,7 @@ public:
 private:
     // Text that is filled and also stroked, or also clips, has a node for each. It counts once.
     void addRun(IDOMGlyphs& glyphs, const Matrix& m) {
+        ++m_textsMet;
         const bool repeats = glyphs.getCharPathMode() && m_seen.contains(glyphs, m);
         m_seen.add(glyphs, m);
         if (!repeats)
@@ -179,8 +183,18 @@ private:
                 walk(stroke->getStroke(), state);
         } else if (const auto* instance = dynamic_cast<IDOMFormInstance*>(&node)) {
             walk(instance->getOpacityMask(), state);
-            walk(instance->getForm().get(), state);
+            walkForm(instance->getForm().get(), state);
         }
+    }
+
+    // Plans place their symbols by the thousand, and forms that show each other twice have no end.
+    void walkForm(IDOMForm* form, const CTransformState& state) {
+        if (m_formsWithoutText.contains(form))
+            return;
+        const uint64_t textsBefore = m_textsMet;
+        walk(form, state);
+        if (m_textsMet == textsBefore)
+            m_formsWithoutText.insert(form);
     }
 
     void walk(const shared_ptr<IDOMBrush>& brush, const CTransformState& state) {
@@ -206,6 +220,9 @@ private:
     const shared_ptr<IFontLibrary> m_library;
     std::map<std::pair<IDOMFont*, uint32_t>, CFontMeasures> m_measures; // the content keeps the fonts alive
     CPlacedTexts m_seen;
+    uint64_t m_textsMet = 0;
+    std::set<const IDOMForm*> m_formsWithoutText;
+    platform::work_budget m_budget;
 };
 
 } // namespace

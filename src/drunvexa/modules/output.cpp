@@ -136,15 +136,18 @@ void CSourceFiles::add(const shared_ptr<ISource>& source) {
     if (!file)
         return;
     m_files.insert(file); // A caller who goes on after the error must not get a file, either.
-    file->throwIfReadFailed();
+    requireWhole(*file);
+}
+
+void CSourceFiles::requireWhole(const IFileReadState& file) {
+    file.throwIfReadFailed();
+    if (file.hasChanged())
+        reportLoss(lossOfChange);
 }
 
 void CSourceFiles::requireWhole() const {
-    for (const shared_ptr<IFileReadState>& file : m_files) {
-        file->throwIfReadFailed();
-        if (file->hasChanged())
-            reportLoss(lossOfChange);
-    }
+    for (const shared_ptr<IFileReadState>& file : m_files)
+        requireWhole(*file);
     if (m_tempStore)
         m_tempStore->requireNoRefusalsSince(m_refusedWrites);
 }

@@ -12,6 +12,9 @@
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/paint/dombrush.h"
 #include "common/libfont/fontlibrary.h"
 #include "controller/testerrors.h"
 #include "platform/testhost.h"
@@ -111,6 +114,26 @@ TEST_F(PageDetails, fieldsThatPrintNameTheirFontsAsTheFontsDo) {
     const CEDLString appearance = widget->getDefaultAppearance().value_or("");
     EXPECT_EQ(parseDefaultAppearanceFont(appearance).value_or(CDefaultAppearanceFont()).name, "Courier");
     EXPECT_TRUE(appearance.ends_with("1 g")) << appearance;
+}
+
+// Each form shows the next one twice.
+TEST_F(PageDetails, textIsFoundBesideFormsWithoutEnd) {
+    const platform::scoped_environment second("VEXA_WORK_BUDGET", "1000000000");
+    for (const CEDLString innermost : {"0 0 1 1 re f", "BT /F 9 Tf (a) Tj ET"}) {
+        const CEDLString font = "/Font << /F << /Subtype /Type1 /BaseFont /Courier >> >> ";
+        Objects objects = with(onePage, {{3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << " + font +
+                                                 "/XObject << /X 10 0 R >> >> >>"},
+                                         {4, stream("/X Do BT /F 9 Tf (end) Tj ET")}});
+        for (int number = 10; number < 40; ++number)
+            objects[number] = stream("/X Do /X Do", "/Subtype /Form /BBox [0 0 72 144] /Resources << /XObject << /X " +
+                                                        std::to_string(number + 1) + " 0 R >> >>");
+        objects[40] = stream(innermost, "/Subtype /Form /BBox [0 0 72 144] /Resources << " + font + ">>");
+        const shared_ptr<IDOMFixedPage> content = open(objects)->getPage(0)->getContent();
+        CEDLString text;
+        const int32_t error = errorOf([&] { text = textOf(extractTextRuns(root.get(), content)); });
+        EXPECT_EQ(error, innermost[0] == 'B' ? errTooMuchWork : 0);
+        EXPECT_EQ(text, innermost[0] == 'B' ? "" : "end|");
+    }
 }
 
 TEST_F(PageDetails, fieldsPrintTheValuesThatTheyWereGiven) {
@@ -233,6 +256,8 @@ TEST_F(PageDetails, fieldsPrintAfterTheFormHasBeenRead) {
     EXPECT_EQ(print(), "shown|shown|");
     fields->setNeedAppearances(true);
     EXPECT_EQ(print(), "value|shown|");
+    dynamicCast<IWidgetAnnotation>(document->getPage(0)->getAnnotations().at(0))->setValue({});
+    EXPECT_EQ(print(), "shown|") << "what was cleared doesn't print";
 }
 
 TEST_F(PageDetails, anEditedPageStaysAsItIsWhileItIsDrawn) {
@@ -301,6 +326,27 @@ TEST_F(PageDetails, checkBoxesAreTickedWhateverTheirStateIsCalled) {
         document->getPage(0)->getAnnotations(); // From here on the page has its own.
         document->getForm()->setNeedAppearances(true);
         EXPECT_EQ(print(), c.shown) << c.field;
+    }
+}
+
+TEST_F(PageDetails, checkBoxesWithoutAppearancesHaveTheirOwnMarks) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"4", "stroke 1"}, {"8", "stroke 2"}, {"", "stroke 2"}, {"n", "fill 1"}, {"l", "fill 1"}};
+    for (const auto& [letter, expected] : cases) {
+        const shared_ptr<IDocument> document = open(
+            with(onePage,
+                 {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R] >> >>"},
+                  {3, "<< /Type /Page /Parent 2 0 R /Annots [5 0 R] >>"},
+                  {5, CEDLString("<< /Subtype /Widget /FT /Btn /F 4 /V /Yes /AS /Yes /Rect [0 0 9 9] /MK << /CA (") +
+                          letter + ") >> >>"}}));
+        CEDLVector<shared_ptr<IDOMNode>> paths;
+        CAnnotationPrinter(root)
+            .takeContent(*document, *document->getPage(0))
+            ->findNodesOfType(eNodePath, paths, false);
+        const auto mark = dynamicCast<IDOMPathNode>(paths[paths.size() - 1]);
+        EXPECT_EQ((mark->getFill() ? "fill " : "stroke ") + std::to_string(mark->getGeometry()->getNumFigures()),
+                  expected)
+            << letter;
     }
 }
 

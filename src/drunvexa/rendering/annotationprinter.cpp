@@ -29,6 +29,7 @@
 
 #include <algorithm>
 #include <map>
+#include <numbers>
 
 using namespace DIZ;
 
@@ -256,6 +257,46 @@ void addFrame(IEDLClassFactory* factory, IDOMForm& appearance, IWidgetAnnotation
     const auto between = dynamicCast<IDOMPathNode>(line->cloneNode(factory));
     between->setGeometry(createPolylines(factory, dividers, false));
     appearance.appendChild(between);
+}
+
+// The caption of a check box or radio button is the letter that its mark has in the font ZapfDingbats. The appearance
+// comes with a cross or a dot, which gives way to what the letter stands for.
+void shapeButtonMark(IEDLClassFactory* factory, const CFieldAppearanceParts& parts, IWidgetAnnotation& widget) {
+    const shared_ptr<IWidgetAppearanceCharacteristics> look = widget.getAppearanceCharacteristics();
+    const CEDLString letter = look ? look->getNormalCaption() : CEDLString();
+    const Rect box = parts.form->getBounds(false, false);
+    const double side = std::min(box.width, box.height), radius = 0.35 * side;
+    const Point middle{box.width / 2, box.height / 2}; // y grows upwards.
+    // The corners lie around the middle, every second one at a share of the radius.
+    const auto createPolygon = [&](int corners, double firstAngle, double shareOfRadius) {
+        std::vector<Point> points;
+        for (int i = 0; i < corners; ++i) {
+            const double angle = firstAngle + 2 * std::numbers::pi * i / corners;
+            const double distance = i % 2 ? radius * shareOfRadius : radius;
+            points.push_back({middle.x + distance * std::sin(angle), middle.y + distance * std::cos(angle)});
+        }
+        return createPolylines(factory, {&points, 1}, true);
+    };
+    const bool isDot = bool(parts.mark->getFill());
+    const shared_ptr<IDOMBrush> brush = isDot ? parts.mark->getFill() : parts.mark->getStroke();
+    shared_ptr<IDOMPathNode> mark;
+    if (letter == "4") { // a tick
+        const std::vector<Point> points{{middle.x - 0.3 * side, middle.y},
+                                        {middle.x - 0.1 * side, middle.y - 0.25 * side},
+                                        {middle.x + 0.3 * side, middle.y + 0.3 * side}};
+        mark = createAppearanceStroke(factory, createPolyline(factory, points), brush, 0.12 * side);
+    } else if (letter == "l" && !isDot) {
+        const Rect dot{middle.x - radius, middle.y - radius, 2 * radius, 2 * radius};
+        mark = createAppearanceFill(factory, IDOMPathGeometry::createEllipse(factory, dot), brush);
+    } else if (letter == "u" || letter == "n") { // a diamond or a square
+        mark = createAppearanceFill(factory, createPolygon(4, letter == "u" ? 0 : std::numbers::pi / 4, 1), brush);
+    } else if (letter == "H") { // a star
+        mark = createAppearanceFill(factory, createPolygon(10, 0, 0.4), brush);
+    } else {
+        return;
+    }
+    parts.form->extractChild(parts.mark);
+    parts.form->appendChild(mark);
 }
 
 CEDLU32String withoutBlanks(CEDLU32String characters) {
@@ -555,8 +596,10 @@ void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, co
         const CEDLString state = copy->getAppearanceState();
         const auto ownState = std::ranges::find_if(states, [](const CEDLString& name) { return name != "Off"; });
         const CEDLString nameOfOn = state != "Off" ? state : ownState != states.end() ? *ownState : "On";
-        if (state != "Off" || hasBox)
-            addFieldAppearances({m_root.get(), copy, form, nameOfOn, nullptr, 0, 0});
+        if (state == "Off" && !hasBox)
+            return;
+        const CFieldAppearanceParts parts = addFieldAppearances({m_root.get(), copy, form, nameOfOn, nullptr, 0, 0});
+        shapeButtonMark(m_root.get(), parts, *copy);
         return;
     }
     if (type == IFieldEntries::eSignature) // Unsigned, it looks like an empty text.
@@ -603,11 +646,13 @@ bool CAnnotationPrinter::isOutdated(const shared_ptr<IWidgetAnnotation>& widget,
         return false;
     const CEDLString text = findShownText(form, widget);
     const shared_ptr<IAnnotationAppearance> appearance = findNormalAppearance(*widget);
-    if (text.empty() || !appearance)
+    if (!appearance)
         return false;
     const std::optional<CEDLU32String> shown = readShownText(*appearance);
     if (!shown || shown->empty())
-        return shown.has_value();
+        return shown && !text.empty();
+    if (text.empty()) // The field was cleared.
+        return !hasFormat(form, widget, page);
     // The text of a list box doesn't tell which option is highlighted, nor that of a password what it is.
     const bool isList = isListBox(form, widget);
     const bool isPassword = type == IFieldEntries::eText && form.getFieldFlags(widget) & IFieldEntries::eFieldPassword;

@@ -152,6 +152,10 @@ private:
                 paintRadioButton(*form, on);
             else
                 paintCheckBox(*form, on);
+            if (on) {
+                m_parts.form = form;
+                m_parts.mark = dynamicCast<IDOMPathNode>(form->getLastChild());
+            }
             m_widget->addAppearance(IAnnotationAppearance::create(
                 m_factory, form, IAnnotationAppearance::eAppearanceNormal, on ? m_request.onState : "Off"));
         }

@@ -6,6 +6,7 @@
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompath.h"
 #include "dom/resources/domfont.h"
 
 namespace DrunVexa {
@@ -21,12 +22,13 @@ struct CFieldAppearanceRequest {
     float captionSize;
 };
 
-// The parts of a normal appearance, for callers that move them or add to them. All are null for check boxes and radio
-// buttons.
+// The parts of a normal appearance, for callers that move them or add to them. Each is null where there is no such
+// part.
 struct CFieldAppearanceParts {
-    shared_ptr<DIZ::IDOMForm> form;
-    shared_ptr<DIZ::IDOMGroup> text;       // It holds all that a text or choice field says, and is null for push buttons.
-    shared_ptr<DIZ::IDOMGlyphs> firstLine; // This is the first line of a text field, or null if it has no text.
+    shared_ptr<DIZ::IDOMForm> form;     // Check boxes and radio buttons have several. This is that of the ticked state.
+    shared_ptr<DIZ::IDOMPathNode> mark; // This is the cross or dot of a ticked one.
+    shared_ptr<DIZ::IDOMGroup> text;    // It holds all that a text or choice field says.
+    shared_ptr<DIZ::IDOMGlyphs> firstLine; // This is the first line of a text field.
 };
 
 CFieldAppearanceParts addFieldAppearances(const CFieldAppearanceRequest& request);

@@ -1,40 +1,37 @@
-// Image brushes: one picture, placed by its viewbox and viewport.
-#include "dom/paint/domcolor.h"
-#include "dom/resources/domimage.h"
+#include "drun/domadapter/images.h"
 
 #include "common/libcmm/colormanager.h"
 #include "common/libpack/imagecodec.h"
+#include "common/libpack/imagefilters.h"
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
+#include "controller/losses.h"
+#include "controller/values/edlhash.h"
+#include "dom/geometry/domgeometry.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/paint/componentrange.h"
+#include "dom/paint/domcolor.h"
 #include "dom/paint/domfunction.h"
-#include "dom/geometry/domgeometry.h"
-#include "dom/resources/domiccprofile.h"
 #include "dom/paint/domimagebrush.h"
-#include "dom/resources/domimagefilter.h"
 #include "dom/paint/dommaskedbrush.h"
+#include "dom/resources/domimage.h"
+#include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/outputstate.h"
-#include "drun/domadapter/painter.h"
-
-#include "drun/domadapter/enginevalues.h"
-#include "common/libpack/imagefilters.h"
-#include <cstdlib>
+#include "drun/domadapter/reducedmask.h"
 #include "rip/colour/colour.h"
 #include "rip/graphics/adapterrequests.h"
-#include "rip/images/downsample.h"
 #include "rip/graphics/image.h"
-#include "controller/losses.h"
-#include "drun/domadapter/reducedmask.h"
-#include "controller/values/edlhash.h"
+#include "rip/images/downsample.h"
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
 #include <numeric>
 #include <optional>
+#include <utility>
 
 namespace DIZ::domadapter {
 namespace {
@@ -480,7 +477,7 @@ template<class F> void replaceMask(CPageContext& page, CImageParts& parts, int32
         return;
     for (const int32_t size : {parts.maskHeight, width, height}) // Masks of different heights may get the same size.
         hashValue(size, key);
-    shared_ptr<IRCObject>& replacement = page.resizedMasks[key];
+    shared_ptr<IRCObject>& replacement = page.findings.resizedMasks[key];
     if (!replacement)
         replacement = make(uint32_t(width), uint32_t(height));
     parts.mask = dynamicCast<IDOMImage>(replacement)->getImageFrame(page.factory);
@@ -602,7 +599,7 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
             // Images in a PDF are whole. What they miss is hidden by their masks, or white.
             std::ranges::fill(bits, uint8_t(0));
             if (image.has_row)
-                writer->writeBlank(width, page.softMaskDepth > 0, samples);
+                writer->writeBlank(width, page.around.softMaskDepth > 0, samples);
         }
         co_await engine(dev_fwd_slot12_current(ctx, &image));
     }
@@ -610,8 +607,12 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
 
 } // namespace
 
-CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& management) {
-    if (const auto layers = brush.getOptionalContent(); layers && isHidden(*layers))
+CPaintTask CImages::paintImage(IDOMImageBrush& brush, const CColorManagement& management) {
+    return m_page.writesPDF() ? writeImage(&brush, management) : paintRows(brush, management);
+}
+
+CPaintTask CImages::paintRows(IDOMImageBrush& brush, const CColorManagement& management) {
+    if (const auto layers = brush.getOptionalContent(); layers && m_page.hides(*layers))
         co_return;
     CImageParts parts;
     try {
@@ -627,15 +628,15 @@ CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& m
     if (parts.soft)
         reportMissing("soft edges of images");
     const CPlace place =
-        enter(Matrix(), parts.cutsSamples()
-                            ? IDOMPathGeometry::createFromRect(m_page.factory, parts.viewport, true, parts.transform)
-                            : nullptr);
-    if (!clipIsEmpty())
+        m_space.enter(Matrix(), parts.cutsSamples() ? IDOMPathGeometry::createFromRect(m_page.factory, parts.viewport,
+                                                                                       true, parts.transform)
+                                                    : nullptr);
+    if (!m_space.clipIsEmpty())
         co_await sendImage(brush, parts, management);
-    co_await leave(place);
+    co_await m_space.leave(place);
 }
 
-CPaintTask CPainter::sendImage(const IDOMImageBrush& brush, CImageParts& parts, const CColorManagement& management) {
+CPaintTask CImages::sendImage(const IDOMImageBrush& brush, CImageParts& parts, const CColorManagement& management) {
     image_record image{};
     const bool shows = parts.place(m_ctx, image, m_page);
     const ps_holder outline(m_ctx, image.outline);
@@ -650,17 +651,17 @@ CPaintTask CPainter::sendImage(const IDOMImageBrush& brush, CImageParts& parts, 
     std::optional<CSampleWriter> writer;
     if (parts.picture) {
         const shared_ptr<IDOMColorSpace> space = parts.picture->getColorSpace();
-        setRenderingIntent(management, space.get());
+        m_colors.setRenderingIntent(management, space.get());
         writer.emplace(m_page, *parts.picture, eIntentRelativeColorimetric);
         if (m_ctx->params.threshold > 0)
             writer->applyThreshold(m_page.factory, m_ctx->params.threshold);
-        co_await setColorSpace(writer->space());
+        co_await m_colors.setColorSpace(writer->space());
     } else if (parts.fill) {
         eBrushUse use = eBrushUse::paint;
         Rect bounds = parts.viewport;
         transformRectBounds(parts.transform, bounds);
-        const shared_ptr<IDOMBrush> fill = fitToMark(parts.fill, bounds);
-        co_await setBrush(*fill, management, use);
+        const shared_ptr<IDOMBrush> fill = m_brushes.fitToMark(parts.fill, bounds);
+        co_await m_brushes.setBrush(*fill, management, use);
         if (use == eBrushUse::nothing)
             co_return;
     }
