@@ -895,7 +895,9 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
     unlisted.catalog.clear();
     for (const char* preset : {"PDF/A-2b", "PDF/X-4"})
         EXPECT_LACKS(write(unlisted, {{"preset", preset}}).text(), "attached");
-    const std::string completed = write(unlisted, {{"preset", "PDF/A-3b"}}).text();
+    const PDFFile archive = write(unlisted, {{"preset", "PDF/A-3b"}});
+    EXPECT_EQ(faultsOf(archive, "PDF/A-3b"), "");
+    const std::string completed = archive.text();
     EXPECT_HAS(completed, "/UF (a)");
     EXPECT_HAS(completed, "octet-stream");
 
@@ -907,7 +909,7 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
         EXPECT_EQ(countOf(kept.text(), "/AF "), 3);
         EXPECT_HAS(kept.text(), "/AF/MC0 BDC");
         EXPECT_EQ(countOf(kept.text(), "/AFRelationship /Unspecified"), 2);
-        EXPECT_EQ(kept.run("qpdf --show-attachment=b $F"), "attached");
+        EXPECT_EQ(kept.run("qpdf --show-attachment=b $F") + faultsOf(kept, "PDF/A-3b"), "attached");
     }
 }
 
@@ -920,7 +922,7 @@ TEST_F(PDFStandards, filesThatAFieldNamesAreEmbeddedOnesToo) {
                     "<< /FT /Tx /T (field) /AF [6 0 R] >>"},
     };
     const PDFFile file = write(source, {{"preset", "PDF/A-3b"}});
-    EXPECT_EQ(file.run("qpdf --show-attachment=a $F"), "attached");
+    EXPECT_EQ(file.run("qpdf --show-attachment=a $F") + faultsOf(file, "PDF/A-3b"), "attached");
     EXPECT_HAS(file.text(), "/AFRelationship /Unspecified");
     EXPECT_HAS(file.text(), "octet-stream");
 }
