@@ -203,13 +203,15 @@ TEST_F(PDFStandards, onlyTaggedDocumentsClaimTheirTags) {
     const std::string title = "<r:RDF xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><r:Description "
                               "xmlns:d='http://purl.org/dc/elements/1.1/'><d:title><r:Alt><r:li xml:lang='x-default'>"
                               "Book</r:li></r:Alt></d:title></r:Description></r:RDF>";
-    const auto tagged = [&](const std::string& content, const std::string& element) {
+    const auto tagged = [&](const std::string& content, const std::string& element,
+                            const std::string& link = "/Subtype /Link /Contents (a)") {
         return Source{.content = content,
-                      .page = "/StructParents 0",
+                      .page = "/StructParents 0 /Annots [9 0 R]",
                       .catalog = "/MarkInfo << /Marked true >> /StructTreeRoot 6 0 R /Metadata 8 0 R",
-                      .objects = {"<< /K 7 0 R /ParentTree << /Nums [0 [7 0 R]] >> >>",
-                                  "<< /P 6 0 R /Pg 3 0 R /K 0 " + element + ">>",
-                                  stream("/Type /Metadata /Subtype /XML", title)}};
+                      .objects = {"<< /K 7 0 R /ParentTree << /Nums [0 [7 0 R] 1 7 0 R] >> >>",
+                                  "<< /P 6 0 R /Pg 3 0 R /K [0 << /Type /OBJR /Obj 9 0 R >>] " + element + ">>",
+                                  stream("/Type /Metadata /Subtype /XML", title),
+                                  "<< /F 4 /Rect [0 0 1 1] /StructParent 1 " + link + " >>"}};
     };
     const struct {
         Source source;
@@ -217,6 +219,7 @@ TEST_F(PDFStandards, onlyTaggedDocumentsClaimTheirTags) {
     } cases[] = {
         {tagged(text, "/S /P /Lang (en)"), "PDF/UA", nullptr},
         {tagged(text + " /Artifact BMC 1 1 1 1 re f EMC", "/S /Figure /Alt (a) /Lang (en)"), "PDF/UA", nullptr},
+        {tagged(text, "/S /P /Lang (en)", "/Subtype /Link"), "PDF/A-2a", "link"},
         {tagged(text, "/S /P"), "PDF/A-2a", "language"},
         {tagged(text, "/S /Figure /Lang (en)"), "PDF/A-2a", "figure"},
         {tagged(text + " 1 1 1 1 re f", "/S /P /Lang (en)"), "PDF/A-2u", "no tags"},
