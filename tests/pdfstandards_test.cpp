@@ -359,6 +359,13 @@ TEST_F(PDFStandards, highlightsOfArchivesHaveAColour) {
     }
 }
 
+TEST_F(PDFStandards, linksWithoutAFrameNeedNoColour) {
+    const Source source{.page = "/Annots [<< /Subtype /Link /F 4 /C [] /Rect [0 0 4 4] >>]"};
+    const PDFFile file = write(source, {{"preset", "PDF/A-1b"}, {"targetcolorspace", "DeviceCMYK"}});
+    EXPECT_EQ(faultsOf(file, "PDF/A-1b"), "");
+    EXPECT_HAS(file.text(), "/Border [ 0 0 0 ]");
+}
+
 TEST_F(PDFStandards, pagesForPrintersTellWhereTheyAreCut) {
     const std::pair<const char*, const char*> cases[] = {
         {"", "/TrimBox [ 0 0 4 4 ]"},

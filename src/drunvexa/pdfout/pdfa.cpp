@@ -227,6 +227,13 @@ void CPDFARules::applyStorageRules(CPDFDocumentStorage& storage) {
         if (annotation->get("AA") || (isField && annotation->get("A")))
             reportLoss(lossActions);
         annotation->remove("AA");
+        // The links of other formats have no colour, so that no frame shows. PDF/A-1 has such an entry only in RGB.
+        const auto color = storage.get<IPDFArray>(*annotation, "C");
+        if (m_version == ePDFA1b && color && !color->getLength()) {
+            annotation->remove("C");
+            const auto zero = IPDFInteger::create(0);
+            annotation->put("Border", IPDFArray::create({zero, zero, zero}));
+        }
         if (isField)
             annotation->remove("A");
         if (isForbidden(*annotation, "A")) {
