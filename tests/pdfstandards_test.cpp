@@ -923,6 +923,20 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
     }
 }
 
+TEST_F(PDFStandards, filesOfAnnotationsBelongToThem) {
+    const std::string file = "<< /F (a.txt) /EF << /F 6 0 R >> >>";
+    for (const std::string& given : {file, std::string("8 0 R")}) {
+        const Source source{
+            .page =
+                "/Annots [<< /Subtype /FileAttachment /F 4 /Rect [0 0 2 2] /AP << /N 7 0 R >> /FS " + given + " >>]",
+            .objects = {stream("", "attached"), stream("/Subtype /Form /BBox [0 0 2 2]", "0 0 1 1 re f"), file},
+        };
+        const PDFFile archive = write(source, {{"preset", "PDF/A-3b"}});
+        EXPECT_EQ(faultsOf(archive, "PDF/A-3b"), "");
+        EXPECT_HAS(archive.text(), "attached");
+    }
+}
+
 // What a form names first is checked like any other file.
 TEST_F(PDFStandards, filesThatAFieldNamesAreEmbeddedOnesToo) {
     const Source source{
