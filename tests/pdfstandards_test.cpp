@@ -171,18 +171,47 @@ TEST_F(PDFStandards, widthsOfArchivesAreThoseOfTheirFonts) {
         EXPECT_EQ(faultsOf(write(source, {{"preset", level}}), level), "");
 }
 
+// A bare codestream gets the boxes of a file around it. Where a file doesn't tell its colours, the image is compressed
+// anew.
+TEST_F(PDFStandards, jpeg2000ImagesOfArchivesTellTheirColours) {
+    const std::string red =
+        "FF4FFF51002F00000000000800000001000000000000000000000008000000010000000000000000000307010107"
+        "0101070101FF52000C00000001000004040001FF5C00044040FF90000A0000000000200001FF93CFB40C02923FDF"
+        "801809667FDF801809667FFFD9";
+    const std::string boxes = "0000000C6A5020200D0A870A00000014667479706A703220000000006A7032200000001E6A703268"
+                              "00000016696864720000000100000008000307070000000000006A703263";
+    for (const auto& [data, fault, copies] :
+         {std::tuple{red, "without boxes", 1}, {boxes + red, "without their colours", 0}}) {
+        std::string bytes;
+        for (size_t i = 0; i < data.size(); i += 2)
+            bytes += char(std::stoi(data.substr(i, 2), nullptr, 16));
+        const Source source{
+            .content = "4 0 0 4 0 0 cm /I Do",
+            .resources = "/XObject << /I 6 0 R >>",
+            .objects = {stream("/Subtype /Image /Width 8 /Height 1 /ColorSpace /DeviceRGB /Filter /JPXDecode", bytes)},
+        };
+        EXPECT_HAS(faultsOf(PDFFile(source.bytes()), "PDF/A-2b"), fault);
+        const PDFFile file = write(source, {{"preset", "PDF/A-2b"}});
+        EXPECT_EQ(faultsOf(file, "PDF/A-2b"), "");
+        EXPECT_EQ(file.picture(), "RRRR/RRRR/RRRR/RRRR");
+        EXPECT_EQ(countOf(file.text(), "/JPXDecode"), copies);
+    }
+}
+
 TEST_F(PDFStandards, onlyTaggedDocumentsClaimTheirTags) {
     const std::string text = "/P << /MCID 0 >> BDC 0 0 1 1 re f EMC";
     const std::string title = "<r:RDF xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><r:Description "
                               "xmlns:d='http://purl.org/dc/elements/1.1/'><d:title><r:Alt><r:li xml:lang='x-default'>"
                               "Book</r:li></r:Alt></d:title></r:Description></r:RDF>";
-    const auto tagged = [&](const std::string& content, const std::string& element) {
+    const auto tagged = [&](const std::string& content, const std::string& element,
+                            const std::string& link = "/Subtype /Link /Contents (a)") {
         return Source{.content = content,
-                      .page = "/StructParents 0",
+                      .page = "/StructParents 0 /Annots [9 0 R]",
                       .catalog = "/MarkInfo << /Marked true >> /StructTreeRoot 6 0 R /Metadata 8 0 R",
-                      .objects = {"<< /K 7 0 R /ParentTree << /Nums [0 [7 0 R]] >> >>",
-                                  "<< /P 6 0 R /Pg 3 0 R /K 0 " + element + ">>",
-                                  stream("/Type /Metadata /Subtype /XML", title)}};
+                      .objects = {"<< /K 7 0 R /ParentTree << /Nums [0 [7 0 R] 1 7 0 R] >> >>",
+                                  "<< /P 6 0 R /Pg 3 0 R /K [0 << /Type /OBJR /Obj 9 0 R >>] " + element + ">>",
+                                  stream("/Type /Metadata /Subtype /XML", title),
+                                  "<< /F 4 /Rect [0 0 1 1] /StructParent 1 " + link + " >>"}};
     };
     const struct {
         Source source;
@@ -190,6 +219,7 @@ TEST_F(PDFStandards, onlyTaggedDocumentsClaimTheirTags) {
     } cases[] = {
         {tagged(text, "/S /P /Lang (en)"), "PDF/UA", nullptr},
         {tagged(text + " /Artifact BMC 1 1 1 1 re f EMC", "/S /Figure /Alt (a) /Lang (en)"), "PDF/UA", nullptr},
+        {tagged(text, "/S /P /Lang (en)", "/Subtype /Link"), "PDF/A-2a", "link"},
         {tagged(text, "/S /P"), "PDF/A-2a", "language"},
         {tagged(text, "/S /Figure /Lang (en)"), "PDF/A-2a", "figure"},
         {tagged(text + " 1 1 1 1 re f", "/S /P /Lang (en)"), "PDF/A-2u", "no tags"},
@@ -868,7 +898,9 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
     unlisted.catalog.clear();
     for (const char* preset : {"PDF/A-2b", "PDF/X-4"})
         EXPECT_LACKS(write(unlisted, {{"preset", preset}}).text(), "attached");
-    const std::string completed = write(unlisted, {{"preset", "PDF/A-3b"}}).text();
+    const PDFFile archive = write(unlisted, {{"preset", "PDF/A-3b"}});
+    EXPECT_EQ(faultsOf(archive, "PDF/A-3b"), "");
+    const std::string completed = archive.text();
     EXPECT_HAS(completed, "/UF (a)");
     EXPECT_HAS(completed, "octet-stream");
 
@@ -880,7 +912,7 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
         EXPECT_EQ(countOf(kept.text(), "/AF "), 3);
         EXPECT_HAS(kept.text(), "/AF/MC0 BDC");
         EXPECT_EQ(countOf(kept.text(), "/AFRelationship /Unspecified"), 2);
-        EXPECT_EQ(kept.run("qpdf --show-attachment=b $F"), "attached");
+        EXPECT_EQ(kept.run("qpdf --show-attachment=b $F") + faultsOf(kept, "PDF/A-3b"), "attached");
     }
 }
 
@@ -893,7 +925,7 @@ TEST_F(PDFStandards, filesThatAFieldNamesAreEmbeddedOnesToo) {
                     "<< /FT /Tx /T (field) /AF [6 0 R] >>"},
     };
     const PDFFile file = write(source, {{"preset", "PDF/A-3b"}});
-    EXPECT_EQ(file.run("qpdf --show-attachment=a $F"), "attached");
+    EXPECT_EQ(file.run("qpdf --show-attachment=a $F") + faultsOf(file, "PDF/A-3b"), "attached");
     EXPECT_HAS(file.text(), "/AFRelationship /Unspecified");
     EXPECT_HAS(file.text(), "octet-stream");
 }

@@ -137,11 +137,20 @@ private:
         return mask && mask->getBrushType() == eSoftMaskBrush;
     }
 
-    // Marks that share a mask share its picture, which is as large as they may be.
+    // Marks that share a mask share its picture, which is as large as they may be. That of a single mark reaches a little
+    // beyond it, as readers soften the edges of pictures.
     State withinMark(IDOMNode& mark, const State& state) const {
+        const auto marks = m_marks.find(getOpacityMaskOf(mark).get());
+        if (marks == m_marks.end() || marks->second != 1)
+            return state;
+        const double margin = 2 * 96.0 / m_resolution;
         State inside = state;
-        if (const auto marks = m_marks.find(getOpacityMaskOf(mark).get()); marks != m_marks.end() && marks->second == 1)
-            inside.limitBounds(mark.getBounds(false, true));
+        inside.hasBounds = false;
+        inside.limitBounds(mark.getBounds(false, true));
+        const Rect area = inside.bounds;
+        inside.bounds = {area.x - margin, area.y - margin, area.width + 2 * margin, area.height + 2 * margin};
+        if (state.hasBounds)
+            intersectRect(inside.bounds, state.bounds);
         return inside;
     }
 
