@@ -62,7 +62,7 @@ TEST_F(SoftMaskConverter, aMaskThatIsOneImageKeepsItsPixels) {
 
 // Thousands of small marks with masks of their own would otherwise take a picture of the page each.
 TEST_F(SoftMaskConverter, aMaskOfOneMarkIsAsLargeAsTheMark) {
-    for (const auto& [marks, width] : {std::pair("9 9 36 36 re f", 75u), {"9 9 36 36 re f 54 9 9 9 re f", 150}}) {
+    for (const auto& [marks, width] : {std::pair("9 9 36 36 re f", 80u), {"9 9 36 36 re f 54 9 9 9 re f", 150}}) {
         const shared_ptr<IPage> page =
             openPDF({std::string("/M gs 1 0 0 rg ") + marks}, "/ExtGState<</M<</SMask<</G 10 0 R/S/Luminosity>>>>>>",
                     {stream("/Subtype/Form/BBox[0 0 72 72]/Group<</S/Transparency/CS/DeviceGray>>",

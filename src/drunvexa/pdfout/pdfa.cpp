@@ -255,11 +255,14 @@ void CPDFARules::applyStorageRules(CPDFDocumentStorage& storage) {
 bool CPDFARules::settleClaims(CPDFDocumentStorage& storage, IXmp& xmp) {
     if (m_version != ePDFUA)
         return false;
-    const CTagJudge::CVerdict verdict = m_tagJudge.judge(storage);
+    const CTagJudge::CVerdict verdict = m_tagJudge.judge(storage, listAnnotations(storage));
     if (verdict.isTagged && verdict.missing.empty()) {
         // The metadata, such as the notices of fonts, has texts without a language of their own.
         if (!storage.get(*storage.getCatalog(), "Lang"))
             storage.setCatalogEntry("Lang", verdict.language);
+        for (const CPDFReference& page : storage.getPageList())
+            if (storage.getPageAnnots(page)) // The tab key follows the structure.
+                storage.findPage(page)->dictionary->put("Tabs", IPDFName::create(m_root.get(), "S"));
         return false;
     }
     if (!verdict.isTagged)
