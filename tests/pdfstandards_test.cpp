@@ -11,6 +11,7 @@
 #include "dom/resources/domiccprofile.h"
 #include "drunvexa/annotationprinter.h"
 #include "platform/testhost.h"
+#include "rip/fonts/cff/testfont.h"
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -147,6 +148,53 @@ TEST_F(PDFStandards, archivesShowNoGlyphThatStandsForMissingOnes) {
         const PDFFile file = write(source, {{"preset", level}});
         EXPECT_EQ(faultsOf(file, level), "");
         EXPECT_EQ(file.picture(), PDFFile(source.bytes()).picture());
+    }
+}
+
+// The document has two names for the font's glyph, so it is written twice.
+TEST_F(PDFStandards, widthsOfArchivesAreThoseOfTheirFonts) {
+    rip::cff_build font;
+    font.name = "Wide";
+    font.glyphs = {{".notdef", 0, 0, rip::t2_writer().finish(0, {})}, {"a", 0, 0, rip::t2_writer().finish(600, {})}};
+    const rip::byte_buffer program = cff_assemble(font);
+    const Source source{
+        .content = "BT /T 2 Tf (ab) Tj ET",
+        .page = "/Resources << /Font << /T 6 0 R >> >>",
+        .objects = {"<< /Type /Font /Subtype /Type1 /BaseFont /Wide /FirstChar 97 /LastChar 98 /Widths [650 650] "
+                    "/Encoding << /Type /Encoding /Differences [97 /a /a] >> /ToUnicode 8 0 R "
+                    "/FontDescriptor << /Flags 32 /FontFile3 7 0 R >> >>",
+                    stream("/Subtype /Type1C", {program.begin(), program.end()}),
+                    stream("", "2 beginbfchar <61> <0061> <62> <0062> endbfchar")},
+    };
+    EXPECT_HAS(faultsOf(PDFFile(source.bytes()), "PDF/A-2b"), "widths differ from those of the font program");
+    for (const char* level : {"PDF/A-1b", "PDF/A-2u"})
+        EXPECT_EQ(faultsOf(write(source, {{"preset", level}}), level), "");
+}
+
+// A bare codestream gets the boxes of a file around it. Where a file doesn't tell its colours, the image is compressed
+// anew.
+TEST_F(PDFStandards, jpeg2000ImagesOfArchivesTellTheirColours) {
+    const std::string red =
+        "FF4FFF51002F00000000000800000001000000000000000000000008000000010000000000000000000307010107"
+        "0101070101FF52000C00000001000004040001FF5C00044040FF90000A0000000000200001FF93CFB40C02923FDF"
+        "801809667FDF801809667FFFD9";
+    const std::string boxes = "0000000C6A5020200D0A870A00000014667479706A703220000000006A7032200000001E6A703268"
+                              "00000016696864720000000100000008000307070000000000006A703263";
+    for (const auto& [data, fault, copies] :
+         {std::tuple{red, "without boxes", 1}, {boxes + red, "without their colours", 0}}) {
+        std::string bytes;
+        for (size_t i = 0; i < data.size(); i += 2)
+            bytes += char(std::stoi(data.substr(i, 2), nullptr, 16));
+        const Source source{
+            .content = "4 0 0 4 0 0 cm /I Do",
+            .resources = "/XObject << /I 6 0 R >>",
+            .objects = {stream("/Subtype /Image /Width 8 /Height 1 /ColorSpace /DeviceRGB /Filter /JPXDecode", bytes)},
+        };
+        EXPECT_HAS(faultsOf(PDFFile(source.bytes()), "PDF/A-2b"), fault);
+        const PDFFile file = write(source, {{"preset", "PDF/A-2b"}});
+        EXPECT_EQ(faultsOf(file, "PDF/A-2b"), "");
+        EXPECT_EQ(file.picture(), "RRRR/RRRR/RRRR/RRRR");
+        EXPECT_EQ(countOf(file.text(), "/JPXDecode"), copies);
     }
 }
 
