@@ -335,7 +335,7 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
             if (image.has_row)
                 writer->writeBlank(width, page.around.softMaskDepth > 0, samples);
         }
-        co_await engine(dev_fwd_slot12_current(ctx, &image));
+        co_await engine(send_image_data(ctx, &image));
     }
 }
 
@@ -440,13 +440,13 @@ CPaintTask CImages::sendImage(const IDOMImageBrush& brush, CImageParts& parts, c
         reportLossOf(lossImageLeftOut, originOf(parts.source));
         co_return;
     }
-    const rip_status status = dev_fwd_slot10_current(m_ctx, &image);
+    const rip_status status = send_image_begin(m_ctx, &image);
     if (status == rip_status::handled)
         co_return;
     co_await engine(status);
     if (!image.skip_data)
         co_await sendRows(m_ctx, image, parts, rows, writer ? &*writer : nullptr);
-    const rip_status ended = dev_fwd_slot11_current(m_ctx);
+    const rip_status ended = send_image_end(m_ctx);
     if (ended == rip_status::limitcheck && m_page.output && !m_page.writesPostScript()) {
         reportLossOf(lossImageLeftOut, originOf(parts.source));
         co_return;
