@@ -166,7 +166,7 @@ CPaintTask CCompositing::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool 
     // The engine composites the finished group with black, so only another backdrop is painted.
     if (const shared_ptr<IDOMColor> backdrop = mask.getBackdropColor(); backdrop && ownSpace) {
         co_await engine(colour_set_components(m_ctx, m_colors.componentsOf(*backdrop, *space)));
-        co_await engine(dev_fill_current(m_ctx, state().clip, fill_rule::nonzero));
+        co_await engine(send_filled_path(m_ctx, state().clip, fill_rule::nonzero));
     }
     m_space.concatTransform(mask.getTransform());
     m_around.keepsColor = false;

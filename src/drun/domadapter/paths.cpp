@@ -162,7 +162,7 @@ CPaintTask CPaths::writeObject(IDOMTransparencyGroup& group, rip_path* outline) 
     co_await m_brushes.setBrush(*filled.getFill(), colorManagementOf(filled), use);
     sendTransparency();
     const bool isEvenOdd = filled.getGeometry()->getFillRule() == eFillEvenOdd;
-    co_await engine(dev_fill_current(m_ctx, outline, isEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
+    co_await engine(send_filled_path(m_ctx, outline, isEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
     m_around.transparency = marks;
     const CPlace place = m_space.enter(stroked.getRenderTransform(), nullptr);
     co_await strokeOutline(stroked, *stroked.getStroke(), outline);
@@ -300,7 +300,7 @@ CPaintTask CPaths::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeomet
     const bool grouped = m_compositing.isWrittenAsGroup(brush, true);
     if (grouped)
         m_compositing.beginGroup({-1, -1, 0}, path.getBounds(false, true));
-    co_await engine(dev_fill_current(m_ctx, outline,
+    co_await engine(send_filled_path(m_ctx, outline,
                                      geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
     if (grouped)
         co_await m_compositing.endGroup();
@@ -369,7 +369,7 @@ CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     const bool grouped = m_compositing.isWrittenAsGroup(brush, false);
     if (grouped)
         m_compositing.beginGroup({-1, -1, 0}, path.getBounds(false, true));
-    co_await engine(dev_fill_current(m_ctx, outline, fill_rule::nonzero));
+    co_await engine(send_filled_path(m_ctx, outline, fill_rule::nonzero));
     if (grouped)
         co_await m_compositing.endGroup();
 }
@@ -385,7 +385,7 @@ CPaintTask CPaths::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* 
     const bool grouped = m_compositing.isWrittenAsGroup(brush, false);
     if (grouped)
         m_compositing.beginGroup({-1, -1, 0}); // The outline may be that of a text.
-    co_await engine(dev_stroke_current(m_ctx, outline, fill_rule::nonzero));
+    co_await engine(send_stroked_path(m_ctx, outline, fill_rule::nonzero));
     if (grouped)
         co_await m_compositing.endGroup();
 }

@@ -252,7 +252,7 @@ CPaintTask CText::showGlyphs(IDOMGlyphs& run) {
         co_return;
     const ps_holder outline(m_ctx, outlineOf(run));
     m_space.setBoldPen(run.getFontRenderingEmSize());
-    co_await engine(dev_stroke_current(m_ctx, outline.get().as<rip_path>(), fill_rule::nonzero));
+    co_await engine(send_stroked_path(m_ctx, outline.get().as<rip_path>(), fill_rule::nonzero));
 }
 
 // A glyph without colours takes the text's.

@@ -223,7 +223,7 @@ void CUserSpace::clip(rip_path* path, eFillRule fillRule) {
     const rip_status status = gs_clip_with_path(m_ctx, path, rule);
     check(status);
     if (status != rip_status::handled)
-        check(dev_fwd_shape_current(m_ctx, path, rule));
+        check(send_clip_path(m_ctx, path, rule));
 }
 
 Rect CUserSpace::areaAround(const Rect& bounds) const {
