@@ -359,6 +359,13 @@ TEST_F(PDFStandards, highlightsOfArchivesHaveAColour) {
     }
 }
 
+TEST_F(PDFStandards, linksWithoutAFrameNeedNoColour) {
+    const Source source{.page = "/Annots [<< /Subtype /Link /F 4 /C [] /Rect [0 0 4 4] >>]"};
+    const PDFFile file = write(source, {{"preset", "PDF/A-1b"}, {"targetcolorspace", "DeviceCMYK"}});
+    EXPECT_EQ(faultsOf(file, "PDF/A-1b"), "");
+    EXPECT_HAS(file.text(), "/Border [ 0 0 0 ]");
+}
+
 TEST_F(PDFStandards, pagesForPrintersTellWhereTheyAreCut) {
     const std::pair<const char*, const char*> cases[] = {
         {"", "/TrimBox [ 0 0 4 4 ]"},
@@ -913,6 +920,20 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
         EXPECT_HAS(kept.text(), "/AF/MC0 BDC");
         EXPECT_EQ(countOf(kept.text(), "/AFRelationship /Unspecified"), 2);
         EXPECT_EQ(kept.run("qpdf --show-attachment=b $F") + faultsOf(kept, "PDF/A-3b"), "attached");
+    }
+}
+
+TEST_F(PDFStandards, filesOfAnnotationsBelongToThem) {
+    const std::string file = "<< /F (a.txt) /EF << /F 6 0 R >> >>";
+    for (const std::string& given : {file, std::string("8 0 R")}) {
+        const Source source{
+            .page =
+                "/Annots [<< /Subtype /FileAttachment /F 4 /Rect [0 0 2 2] /AP << /N 7 0 R >> /FS " + given + " >>]",
+            .objects = {stream("", "attached"), stream("/Subtype /Form /BBox [0 0 2 2]", "0 0 1 1 re f"), file},
+        };
+        const PDFFile archive = write(source, {{"preset", "PDF/A-3b"}});
+        EXPECT_EQ(faultsOf(archive, "PDF/A-3b"), "");
+        EXPECT_HAS(archive.text(), "attached");
     }
 }
 
