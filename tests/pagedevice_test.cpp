@@ -208,7 +208,7 @@ TEST_F(PageDevice, DevicesThatAskHearOfGsaveAndGrestoreBeforeAndAfter) {
     rip::dev_class listener{.name = "@listener", .flags = rip::dev_gstate_events, .state = 0};
     listener.gstate_event = [](rip::rip_context* ctx, int32_t event, rip::dev_node* node) {
         events += std::to_string(event);
-        return rip::dev_fwd_slot23(ctx, event, node->next);
+        return rip::send_gstate_event(ctx, event, node->next);
     };
     instance.feed(device("fileband;bits=8;format=vexaraw"));
     ASSERT_EQ(rip::dev_push(instance.context, listener), rip::rip_status::ok);

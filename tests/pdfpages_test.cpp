@@ -1426,7 +1426,11 @@ TEST_F(PdfPages, palettesAndSpotsAreReadThroughTheProfileBeneathThem) {
                                     "/Decode [60 120 0 40 0 255]",
                                     "00000000 00FF0000 0000FF00>");
     check({{"profile", "/A Do", {form, stream("/N 3", profile), mesh}, "kk..kkkk"},
-           {"profile without data", "/A Do", {form, stream("/N 3", ""), mesh}, "KK..KKKK"}});
+           {"profile without data",
+            "/A Do",
+            {form, stream("/N 3", ""), mesh},
+            "KK..KKKK",
+            "1 colour profile is damaged"}});
 }
 
 TEST_F(PdfPages, aPatternShowsEachColourByTheProfileOfItsSpace) {
@@ -1796,11 +1800,13 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
                  "/X [/ICCBased 8 0 R] /Y [/CalRGB << >>] >> >>",
                  "0 0 0 1 k" + cells(0) + "/X cs 0 1 0 sc" + cells(1) + "/Y cs 0 0 1 sc" + cells(2)),
           stream("/N 3", "x"), stream("/N 3 /Alternate /DeviceCMYK", "x")},
-         "KGB....."},
+         "KGB.....",
+         "1 colour profile is damaged"},
         {"an image whose profile is none",
          overPage + "/A Do",
          {image(2, 1, "/BitsPerComponent 8 /ColorSpace [/ICCBased 7 0 R]", "FF000000FF00"), stream("/N 3", "x")},
-         "RRRRGGGG"},
+         "RRRRGGGG",
+         "1 colour profile is damaged"},
         {"a glyph's metrics outside a glyph", "1 0 0 0 1 1 d1 1 0 0 rg" + cells(0), {}, "R......."},
         {"PostScript, which isn't run", "({} loop) PS" + cells(0), {}, "K......."},
         {"a form without a box", "/A Do", {stream("/Subtype /Form", cells(3))}, "...K...."},
@@ -1976,6 +1982,11 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {stream("/Subtype /Image /Width 1 /Height 1 /Filter /JPXDecode " + gray, "nonsense")},
          ".......R",
          "1 image is damaged and was left out"},
+        {"an image whose palette was cut off",
+         "q" + overPage + "/A Do Q",
+         {image(2, 1, "/BitsPerComponent 8 /ColorSpace [/Indexed /DeviceRGB 1 <FF0000>]", "0001")},
+         "RRRRKKKK",
+         "1 palette is cut short"},
         {"a short image",
          "1 0 0 rg 0 0 999 999 re f " + rowsAcross + "/A Do",
          {image(1, 4, gray, "0080")},

@@ -11,6 +11,7 @@
 #include "dom/resources/domiccprofile.h"
 #include "drunvexa/annotationprinter.h"
 #include "platform/testhost.h"
+#include "rip/fonts/cff/testfont.h"
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -150,18 +151,67 @@ TEST_F(PDFStandards, archivesShowNoGlyphThatStandsForMissingOnes) {
     }
 }
 
+// The document has two names for the font's glyph, so it is written twice.
+TEST_F(PDFStandards, widthsOfArchivesAreThoseOfTheirFonts) {
+    rip::cff_build font;
+    font.name = "Wide";
+    font.glyphs = {{".notdef", 0, 0, rip::t2_writer().finish(0, {})}, {"a", 0, 0, rip::t2_writer().finish(600, {})}};
+    const rip::byte_buffer program = cff_assemble(font);
+    const Source source{
+        .content = "BT /T 2 Tf (ab) Tj ET",
+        .page = "/Resources << /Font << /T 6 0 R >> >>",
+        .objects = {"<< /Type /Font /Subtype /Type1 /BaseFont /Wide /FirstChar 97 /LastChar 98 /Widths [650 650] "
+                    "/Encoding << /Type /Encoding /Differences [97 /a /a] >> /ToUnicode 8 0 R "
+                    "/FontDescriptor << /Flags 32 /FontFile3 7 0 R >> >>",
+                    stream("/Subtype /Type1C", {program.begin(), program.end()}),
+                    stream("", "2 beginbfchar <61> <0061> <62> <0062> endbfchar")},
+    };
+    EXPECT_HAS(faultsOf(PDFFile(source.bytes()), "PDF/A-2b"), "widths differ from those of the font program");
+    for (const char* level : {"PDF/A-1b", "PDF/A-2u"})
+        EXPECT_EQ(faultsOf(write(source, {{"preset", level}}), level), "");
+}
+
+// A bare codestream gets the boxes of a file around it. Where a file doesn't tell its colours, the image is compressed
+// anew.
+TEST_F(PDFStandards, jpeg2000ImagesOfArchivesTellTheirColours) {
+    const std::string red =
+        "FF4FFF51002F00000000000800000001000000000000000000000008000000010000000000000000000307010107"
+        "0101070101FF52000C00000001000004040001FF5C00044040FF90000A0000000000200001FF93CFB40C02923FDF"
+        "801809667FDF801809667FFFD9";
+    const std::string boxes = "0000000C6A5020200D0A870A00000014667479706A703220000000006A7032200000001E6A703268"
+                              "00000016696864720000000100000008000307070000000000006A703263";
+    for (const auto& [data, fault, copies] :
+         {std::tuple{red, "without boxes", 1}, {boxes + red, "without their colours", 0}}) {
+        std::string bytes;
+        for (size_t i = 0; i < data.size(); i += 2)
+            bytes += char(std::stoi(data.substr(i, 2), nullptr, 16));
+        const Source source{
+            .content = "4 0 0 4 0 0 cm /I Do",
+            .resources = "/XObject << /I 6 0 R >>",
+            .objects = {stream("/Subtype /Image /Width 8 /Height 1 /ColorSpace /DeviceRGB /Filter /JPXDecode", bytes)},
+        };
+        EXPECT_HAS(faultsOf(PDFFile(source.bytes()), "PDF/A-2b"), fault);
+        const PDFFile file = write(source, {{"preset", "PDF/A-2b"}});
+        EXPECT_EQ(faultsOf(file, "PDF/A-2b"), "");
+        EXPECT_EQ(file.picture(), "RRRR/RRRR/RRRR/RRRR");
+        EXPECT_EQ(countOf(file.text(), "/JPXDecode"), copies);
+    }
+}
+
 TEST_F(PDFStandards, onlyTaggedDocumentsClaimTheirTags) {
     const std::string text = "/P << /MCID 0 >> BDC 0 0 1 1 re f EMC";
     const std::string title = "<r:RDF xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><r:Description "
                               "xmlns:d='http://purl.org/dc/elements/1.1/'><d:title><r:Alt><r:li xml:lang='x-default'>"
                               "Book</r:li></r:Alt></d:title></r:Description></r:RDF>";
-    const auto tagged = [&](const std::string& content, const std::string& element) {
+    const auto tagged = [&](const std::string& content, const std::string& element,
+                            const std::string& link = "/Subtype /Link /Contents (a)") {
         return Source{.content = content,
-                      .page = "/StructParents 0",
+                      .page = "/StructParents 0 /Annots [9 0 R]",
                       .catalog = "/MarkInfo << /Marked true >> /StructTreeRoot 6 0 R /Metadata 8 0 R",
-                      .objects = {"<< /K 7 0 R /ParentTree << /Nums [0 [7 0 R]] >> >>",
-                                  "<< /P 6 0 R /Pg 3 0 R /K 0 " + element + ">>",
-                                  stream("/Type /Metadata /Subtype /XML", title)}};
+                      .objects = {"<< /K 7 0 R /ParentTree << /Nums [0 [7 0 R] 1 7 0 R] >> >>",
+                                  "<< /P 6 0 R /Pg 3 0 R /K [0 << /Type /OBJR /Obj 9 0 R >>] " + element + ">>",
+                                  stream("/Type /Metadata /Subtype /XML", title),
+                                  "<< /F 4 /Rect [0 0 1 1] /StructParent 1 " + link + " >>"}};
     };
     const struct {
         Source source;
@@ -169,6 +219,7 @@ TEST_F(PDFStandards, onlyTaggedDocumentsClaimTheirTags) {
     } cases[] = {
         {tagged(text, "/S /P /Lang (en)"), "PDF/UA", nullptr},
         {tagged(text + " /Artifact BMC 1 1 1 1 re f EMC", "/S /Figure /Alt (a) /Lang (en)"), "PDF/UA", nullptr},
+        {tagged(text, "/S /P /Lang (en)", "/Subtype /Link"), "PDF/A-2a", "link"},
         {tagged(text, "/S /P"), "PDF/A-2a", "language"},
         {tagged(text, "/S /Figure /Lang (en)"), "PDF/A-2a", "figure"},
         {tagged(text + " 1 1 1 1 re f", "/S /P /Lang (en)"), "PDF/A-2u", "no tags"},
@@ -306,6 +357,13 @@ TEST_F(PDFStandards, highlightsOfArchivesHaveAColour) {
         // Only archives in RGB may have such colours.
         EXPECT_LACKS(write(source, {{"preset", "PDF/A-1b"}, {"targetcolorspace", "DeviceCMYK"}}).text(), "/Highlight");
     }
+}
+
+TEST_F(PDFStandards, linksWithoutAFrameNeedNoColour) {
+    const Source source{.page = "/Annots [<< /Subtype /Link /F 4 /C [] /Rect [0 0 4 4] >>]"};
+    const PDFFile file = write(source, {{"preset", "PDF/A-1b"}, {"targetcolorspace", "DeviceCMYK"}});
+    EXPECT_EQ(faultsOf(file, "PDF/A-1b"), "");
+    EXPECT_HAS(file.text(), "/Border [ 0 0 0 ]");
 }
 
 TEST_F(PDFStandards, pagesForPrintersTellWhereTheyAreCut) {
@@ -847,7 +905,9 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
     unlisted.catalog.clear();
     for (const char* preset : {"PDF/A-2b", "PDF/X-4"})
         EXPECT_LACKS(write(unlisted, {{"preset", preset}}).text(), "attached");
-    const std::string completed = write(unlisted, {{"preset", "PDF/A-3b"}}).text();
+    const PDFFile archive = write(unlisted, {{"preset", "PDF/A-3b"}});
+    EXPECT_EQ(faultsOf(archive, "PDF/A-3b"), "");
+    const std::string completed = archive.text();
     EXPECT_HAS(completed, "/UF (a)");
     EXPECT_HAS(completed, "octet-stream");
 
@@ -859,7 +919,21 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
         EXPECT_EQ(countOf(kept.text(), "/AF "), 3);
         EXPECT_HAS(kept.text(), "/AF/MC0 BDC");
         EXPECT_EQ(countOf(kept.text(), "/AFRelationship /Unspecified"), 2);
-        EXPECT_EQ(kept.run("qpdf --show-attachment=b $F"), "attached");
+        EXPECT_EQ(kept.run("qpdf --show-attachment=b $F") + faultsOf(kept, "PDF/A-3b"), "attached");
+    }
+}
+
+TEST_F(PDFStandards, filesOfAnnotationsBelongToThem) {
+    const std::string file = "<< /F (a.txt) /EF << /F 6 0 R >> >>";
+    for (const std::string& given : {file, std::string("8 0 R")}) {
+        const Source source{
+            .page =
+                "/Annots [<< /Subtype /FileAttachment /F 4 /Rect [0 0 2 2] /AP << /N 7 0 R >> /FS " + given + " >>]",
+            .objects = {stream("", "attached"), stream("/Subtype /Form /BBox [0 0 2 2]", "0 0 1 1 re f"), file},
+        };
+        const PDFFile archive = write(source, {{"preset", "PDF/A-3b"}});
+        EXPECT_EQ(faultsOf(archive, "PDF/A-3b"), "");
+        EXPECT_HAS(archive.text(), "attached");
     }
 }
 
@@ -872,7 +946,7 @@ TEST_F(PDFStandards, filesThatAFieldNamesAreEmbeddedOnesToo) {
                     "<< /FT /Tx /T (field) /AF [6 0 R] >>"},
     };
     const PDFFile file = write(source, {{"preset", "PDF/A-3b"}});
-    EXPECT_EQ(file.run("qpdf --show-attachment=a $F"), "attached");
+    EXPECT_EQ(file.run("qpdf --show-attachment=a $F") + faultsOf(file, "PDF/A-3b"), "attached");
     EXPECT_HAS(file.text(), "/AFRelationship /Unspecified");
     EXPECT_HAS(file.text(), "octet-stream");
 }

@@ -93,12 +93,16 @@ void CLossReport::repeat() const {
         for (const CEntry& entry : m_entries)
             ++reportedLosses[entry.kind.one];
     }
-    CLossReport* const target = currentReport;
-    if (!target || target == this)
+    if (currentReport)
+        addTo(*currentReport);
+}
+
+void CLossReport::addTo(CLossReport& report) const {
+    if (&report == this)
         return;
-    const std::scoped_lock lock(m_lock, target->m_lock);
+    const std::scoped_lock lock(m_lock, report.m_lock);
     for (const CEntry& entry : m_entries) {
-        CEntry& sum = target->findEntryLocked(entry.kind);
+        CEntry& sum = report.findEntryLocked(entry.kind);
         sum.anonymous += entry.anonymous;
         sum.names.insert(entry.names.begin(), entry.names.end());
         sum.identities.insert(entry.identities.begin(), entry.identities.end());

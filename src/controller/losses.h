@@ -31,6 +31,8 @@ inline constexpr CLossKind lossImageLeftOut{"image is damaged and was left out",
                                             "images are damaged and were left out"};
 inline constexpr CLossKind lossImageInPart{"image is damaged and was drawn in part",
                                            "images are damaged and were drawn in part"};
+inline constexpr CLossKind lossOfProfile{"colour profile is damaged and was ignored",
+                                         "colour profiles are damaged and were ignored"};
 inline constexpr CLossKind lossOfLook{"Something could not be drawn as it should be", nullptr};
 
 // Several threads may add to one report.
@@ -44,6 +46,8 @@ public:
     std::vector<std::string> describe() const;
     // Reports everything once more, to the scope of the calling thread.
     void repeat() const;
+    // Adds everything to another report, and counts as no new loss of the thread.
+    void addTo(CLossReport& report) const;
 
 private:
     struct CEntry {

@@ -105,8 +105,7 @@ public:
                              writer->getLength() > 0 && m_engine.getFiles().hasStreamForFile(outputName);
         if (written) {
             writer->close();
-            if (!output->isOpen())
-                output->open();
+            output->openUnlessReady();
             IInputStream::copyToOpen(file->createReader(false), output);
             if (!output->flush())
                 throwError(errWrite);

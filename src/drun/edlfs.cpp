@@ -219,7 +219,7 @@ private:
         if (copy)
             input = copy;
         IEDLStream& opened = input ? static_cast<IEDLStream&>(*input) : *output;
-        if (copy || !opened.isOpen()) // some streams say that they are open before they are
+        if (copy || !opened.isReady()) // some streams say that they are open before they are
             opened.open();
         return std::make_unique<CStreamHandle>(input, output, m_files.m_failures);
     }

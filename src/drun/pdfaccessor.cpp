@@ -35,7 +35,7 @@ namespace {
 
 // Arrays and dictionaries within each other; what lies deeper is cut off. Whoever reads the result recurses by level.
 constexpr int mostLevels = 200;
-constexpr int mostTreeLevels = 100;
+constexpr int mostTreeLevels = 1000; // Programs that join files may add a level for each. Damaged trees have rings.
 constexpr uint32_t mostCountedPages = 1'000'000;
 
 constexpr ps_value inheritedKeys[] = {"Resources"_n, "MediaBox"_n, "CropBox"_n, "BleedBox"_n,

@@ -154,10 +154,20 @@ TEST_F(FontTest, glyphNodes) {
     EXPECT_NEAR(bounds.width, 20, 0.3);
 
     // The path has the same place; so have the parts.
-    Rect path = run->toPathNode()->getBounds(true, true);
+    const shared_ptr<IDOMPathGeometry> outlines = run->toPathNode()->getGeometry();
+    Rect path = outlines->getBounds(true);
     EXPECT_NEAR(path.x, bounds.x, 0.02);
     EXPECT_NEAR(path.y, bounds.y, 0.02);
     EXPECT_NEAR(path.width, bounds.width, 0.04);
+    // TrueType outlines keep their quadratic curves, and can be edited.
+    const shared_ptr<IDOMPathFigure> first = outlines->getFigures()[0];
+    EXPECT_TRUE(first->isClosed() && first->isFilled());
+    first->clearSegments();
+    outlines->clearFigures();
+    EXPECT_EQ(outlines->getNumFigures(), 0u);
+    const auto trueType = open("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
+    const auto round = IDOMGlyphs::create(factory, u"o", 10, {0, 0}, black, trueType)->toPathNode()->getGeometry();
+    EXPECT_EQ(round->getFigures()[0]->getSegments()[0]->getSegmentType(), eSegmentPolyQuadraticBezier);
     auto parts = run->split();
     EXPECT_EQ(parts->getNodeType(), eNodeCanvas); // takes over the fill's opacity
     Rect together = parts->getBounds(true, true);

@@ -19,7 +19,7 @@ shared_ptr<IRAInputStream> openRandomAccess(IEDLClassFactory* factory, const sha
     auto file = dynamicCast<IRAInputStream>(stream);
     if (!file)
         file = IInputStream::createRandomAccess(factory, stream);
-    if (!file || (!file->isOpen() && !file->tryOpen()))
+    if (!file || (!file->isReady() && !file->tryOpen()))
         throwError(errImageDecode, "The image's stream can't be opened");
     return file;
 }

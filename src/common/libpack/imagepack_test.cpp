@@ -460,8 +460,9 @@ TEST_F(ImagePacks, framesOfALargeProgressiveJpegShareItsDecoding) {
     IEDLTempStore::Data settings;
     settings.factory = factory;
     settings.tempDirectory = platform::temp_folder();
-    const shared_ptr<ISequentialJPEG> copy = createSequentialJPEG(IEDLTempStore::create(settings));
-    const auto rowsOf = [&](const shared_ptr<ISequentialJPEG>& shared) {
+    const shared_ptr<IEDLTempStore> store = IEDLTempStore::create(settings);
+    const shared_ptr<ISequentialJPEG> copy = createSequentialJPEG(store), storedCopy = createSequentialJPEG(store, 0);
+    const auto rowsOf = [&](const shared_ptr<ISequentialJPEG>& shared, const shared_ptr<IInputStream>& file) {
         const auto frame = createJPEGImageDecoder(factory, file, nullptr, shared)->openFrame(0);
         CEDLString rows, row(frame->getRowBytes(), '\0');
         for (int i = 0; i < 40; ++i) {
@@ -470,15 +471,25 @@ TEST_F(ImagePacks, framesOfALargeProgressiveJpegShareItsDecoding) {
         }
         return rows;
     };
-    const CEDLString rows = rowsOf(nullptr);
-    EXPECT_TRUE(rowsOf(copy) == rows);
+    const CEDLString rows = rowsOf(nullptr, file);
+    EXPECT_TRUE(rowsOf(copy, file) == rows);
+    EXPECT_TRUE(rowsOf(storedCopy, file) == rows);
+    // Only what is left out of memory is copied in spite of damage.
+    CLossReport losses;
+    {
+        const CLossScope scope(&losses);
+        const auto cut = memory(bytes.substr(0, bytes.size() / 2));
+        EXPECT_FALSE(createSequentialJPEG(store)->createReader(cut));
+        EXPECT_EQ(rowsOf(createSequentialJPEG(store, 0), cut).size(), rows.size());
+    }
+    EXPECT_EQ(losses.describe().size(), 1u);
     // What the second frame shows doesn't come from the scans of the file, which are gone.
     constexpr size_t scanHeader = 10;
     const size_t scan = bytes.find("\xff\xda") + scanHeader;
     ASSERT_TRUE(file->seek(int64_t(scan)));
     file->completeWriteString(std::string(bytes.size() - scan, '\0'));
     file->seek(0);
-    EXPECT_TRUE(rowsOf(copy) == rows);
+    EXPECT_TRUE(rowsOf(copy, file) == rows);
 }
 
 // A picture of 48 by 40 pixels is cut twice.

@@ -16,6 +16,8 @@ namespace DIZ {
 
 namespace {
 
+void reportDamagedJPEG() { reportLoss({"A JPEG image is damaged; parts of it are wrong", nullptr}); }
+
 class CJPEGImageFrameReader : public CImageFrameReader {
 public:
     CJPEGImageFrameReader(IEDLClassFactory* factory, const shared_ptr<IInputStream>& stream,
@@ -44,11 +46,8 @@ public:
         checkBuffer(buffer, size);
         checkRow(m_jpeg.output_scanline);
         // Starting reads all of a progressive file, and many who open a frame only ask for its description.
-        if (!std::exchange(m_started, true)) {
-            const bool needsCopy = jpeg_has_multiple_scans(&m_jpeg) && !areCoefficientsAffordable();
-            if (!needsCopy || !openCopy())
-                startRows();
-        }
+        if (!std::exchange(m_started, true))
+            openRows();
         if (m_copyFrame)
             return m_copyFrame->readScanLine(buffer, size);
         if (jpeg_read_scanlines(&m_jpeg, &buffer, 1) != 1)
@@ -56,25 +55,30 @@ public:
         if (m_jpeg.output_scanline == m_jpeg.output_height) // The library looks behind the data only now.
             attempt([this] { jpeg_finish_decompress(&m_jpeg); });
         if (std::exchange(m_isDamaged, false))
-            reportLoss({"A JPEG image is damaged; parts of it are wrong", nullptr});
+            reportDamagedJPEG();
         if (m_inverted)
             for (uint32_t i = 0; i < m_info.width * 4; ++i)
                 buffer[i] = uint8_t(~buffer[i]);
     }
 
 private:
-    // The library holds those of all scans in memory. A small file that claims a huge image is refused.
-    bool areCoefficientsAffordable() {
-        constexpr uint64_t affordable = 64 << 20; // bytes for each frame
+    // The library holds the coefficients of all scans in memory. Large files are read through a copy that needs none of
+    // that, but a damaged one has no copy.
+    void openRows() {
+        constexpr uint64_t affordable = 64 << 20, most = 1 << 30; // bytes for each frame
         uint64_t blocks = 0;
-        for (int i = 0; i < m_jpeg.num_components; ++i)
+        for (int i = 0; i < m_jpeg.num_components && jpeg_has_multiple_scans(&m_jpeg); ++i)
             blocks += uint64_t(m_jpeg.comp_info[i].width_in_blocks) * m_jpeg.comp_info[i].height_in_blocks;
-        if (blocks * DCTSIZE2 * sizeof(JCOEF) <= affordable)
-            return true;
-        // With Huffman codes, each block takes a bit at least.
-        if (!m_jpeg.arith_code && !isLongerThan(m_factory, m_stream, blocks / 8))
-            throwError(errImageDecode, "The image is too large");
-        return false;
+        const uint64_t bytes = blocks * sizeof(JBLOCK);
+        if (bytes > affordable) {
+            // With Huffman codes, each block takes a bit at least.
+            const bool isHopeless = !m_jpeg.arith_code && !isLongerThan(m_factory, m_stream, blocks / 8);
+            if (!isHopeless && openCopy())
+                return;
+            if (isHopeless || bytes > most)
+                throwError(errImageDecode, "The image is too large");
+        }
+        startRows();
     }
     // Returns false when the file itself is to be read.
     bool openCopy() {
@@ -87,6 +91,8 @@ private:
         if (!copy)
             return false;
         copy->open();
+        if (m_copy->isDamaged())
+            reportDamagedJPEG();
         m_copyFrame = new CRCObjectSingle<CJPEGImageFrameReader>(m_factory, copy, m_properties, nullptr);
         return true;
     }

@@ -1,5 +1,6 @@
 // Rearranges the coefficients of JPEG files, so that nothing is compressed again.
 #include "common/libpack/imagecodec.h"
+#include "common/libpack/jpegcoefficients.h"
 #include "common/libpack/jpegstreams.h"
 #include "common/libpack/sequentialjpeg.h"
 #include "controller/attempt.h"
@@ -8,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -42,22 +44,38 @@ struct JPEGInput : jpeg_decompress_struct {
     }
     ~JPEGInput() { jpeg_destroy_decompress(this); }
 
-    // Returns null when the file is damaged, or lacks the last scans of some coefficients: the library smooths such
-    // images, which it can't tell from a copy.
-    jvirt_barray_ptr* readCoefficients() {
-        jvirt_barray_ptr* const coefficients = jpeg_read_coefficients(this);
-        const auto isIncomplete = [](const int(&bits)[DCTSIZE2]) {
-            return std::any_of(std::begin(bits), std::end(bits), [](int missing) { return missing != 0; });
+    // Call this before the coefficients are read. Huge ones go to the store, and the output has to find them there.
+    void keepIn(const shared_ptr<IEDLTempStore>& store, uint64_t mostInMemory, jpeg_compress_struct& output) {
+        uint64_t blocks = 0;
+        for (int i = 0; i < num_components; ++i)
+            blocks += uint64_t(comp_info[i].width_in_blocks) * comp_info[i].height_in_blocks;
+        if (blocks * sizeof(JBLOCK) <= mostInMemory)
+            return;
+        m_stored.emplace(store);
+        CStoredCoefficients::giveAccess(*mem);
+        CStoredCoefficients::giveAccess(*output.mem);
+        mem->request_virt_barray = [](j_common_ptr jpeg, int, boolean, JDIMENSION blocksPerRow, JDIMENSION rows,
+                                      JDIMENSION mostRowsAtOnce) {
+            auto& input = static_cast<JPEGInput&>(*reinterpret_cast<j_decompress_ptr>(jpeg));
+            return input.m_stored->createArray(blocksPerRow, rows, mostRowsAtOnce);
         };
-        if (m_isDamaged || (progressive_mode && std::any_of(coef_bits, coef_bits + num_components, isIncomplete)))
-            return nullptr;
-        return coefficients;
     }
+
+    // Tells whether the file is sound, and has the last scans of all coefficients: the library smooths other images,
+    // which it can't tell from a copy.
+    bool isWhole() const {
+        const auto isComplete = [](const int(&bits)[DCTSIZE2]) {
+            return std::all_of(std::begin(bits), std::end(bits), [](int missing) { return missing == 0; });
+        };
+        return !m_isDamaged && (!progressive_mode || std::all_of(coef_bits, coef_bits + num_components, isComplete));
+    }
+    bool isStored() const { return m_stored.has_value(); }
 
 private:
     JPEGErrors m_errors;
     JPEGSource m_source;
     JPEGScanLimit m_limit;
+    std::optional<CStoredCoefficients> m_stored; // if they don't lie in memory
     bool m_isDamaged = false;
 };
 
@@ -82,13 +100,17 @@ private:
     JPEGTarget m_target;
 };
 
-// Writes the same coefficients and markers as one scan. Returns false when the file isn't whole.
-bool copySequentially(IInputStream& file, IOutputStream& copy) {
+// Writes the same coefficients and markers as one scan. Returns false when the file isn't whole, and had better be read
+// as it is. That takes too much memory where the coefficients lie in the store.
+bool copySequentially(IInputStream& file, IOutputStream& copy, const shared_ptr<IEDLTempStore>& store,
+                      uint64_t mostInMemory, bool& isDamaged) {
     JPEGInput in(file);
-    jvirt_barray_ptr* const coefficients = in.readCoefficients();
-    if (!coefficients)
-        return false;
     JPEGOutput out(copy);
+    in.keepIn(store, mostInMemory, out);
+    jvirt_barray_ptr* const coefficients = jpeg_read_coefficients(&in);
+    isDamaged = !in.isWhole();
+    if (isDamaged && !in.isStored())
+        return false;
     out.describeLike(in);
     jpeg_write_coefficients(&out, coefficients);
     for (jpeg_saved_marker_ptr marker = in.marker_list; marker; marker = marker->next)
@@ -114,7 +136,8 @@ bool haveSameCoding(const JPEGInput& a, const JPEGOutput& b) {
 
 class CSequentialJPEG : public ISequentialJPEG {
 public:
-    explicit CSequentialJPEG(const shared_ptr<IEDLTempStore>& store) : m_store(store) {}
+    CSequentialJPEG(const shared_ptr<IEDLTempStore>& store, uint64_t mostInMemory)
+        : m_store(store), m_mostInMemory(mostInMemory) {}
 
     shared_ptr<IInputStream> createReader(const shared_ptr<IInputStream>& file) override {
         CEDLLock lock(m_lock);
@@ -123,17 +146,24 @@ public:
             const auto writer = copy->createWriter();
             writer->open();
             bool isWhole = false;
-            attempt([&] { isWhole = copySequentially(*file, *writer) && writer->flush(); });
+            attempt([&] {
+                isWhole = copySequentially(*file, *writer, m_store, m_mostInMemory, m_isDamaged) && writer->flush();
+            });
             if (isWhole)
                 m_copy = copy;
         }
         return m_copy ? m_copy->createReader(true) : nullptr;
     }
+    bool isDamaged() override {
+        CEDLLock lock(m_lock);
+        return m_isDamaged;
+    }
 
 private:
     const shared_ptr<IEDLTempStore> m_store;
+    const uint64_t m_mostInMemory;
     CEDLCriticalSection m_lock; // guards what follows
-    bool m_tried = false;
+    bool m_tried = false, m_isDamaged = false;
     shared_ptr<IEDLTempStoreObject> m_copy; // null: not made, or the file is damaged
 };
 
@@ -169,8 +199,10 @@ bool joinJPEGData(std::vector<CJPEGPart> parts, uint32_t width, uint32_t height,
         if (!haveSameCoding(in, out) || part.x % unitWidth || part.y % unitHeight || right > width || bottom > height ||
             (right < width && right % unitWidth) || (bottom < height && bottom % unitHeight))
             return false;
-        jvirt_barray_ptr* const coefficients = in.readCoefficients();
-        for (int i = 0; coefficients && i < in.num_components; ++i) {
+        jvirt_barray_ptr* const coefficients = jpeg_read_coefficients(&in);
+        if (!in.isWhole())
+            return false;
+        for (int i = 0; i < in.num_components; ++i) {
             const jpeg_component_info& component = in.comp_info[i];
             const uint32_t column = part.x * uint32_t(component.h_samp_factor) / unitWidth,
                            row = part.y * uint32_t(component.v_samp_factor) / unitHeight;
@@ -182,8 +214,6 @@ bool joinJPEGData(std::vector<CJPEGPart> parts, uint32_t width, uint32_t height,
                 std::memcpy(to + column, from, component.width_in_blocks * sizeof(JBLOCK));
             }
         }
-        if (!coefficients)
-            return false;
     }
     out.optimize_coding = TRUE;
     jpeg_write_coefficients(&out, whole.data());
@@ -193,8 +223,8 @@ bool joinJPEGData(std::vector<CJPEGPart> parts, uint32_t width, uint32_t height,
     return true;
 }
 
-shared_ptr<ISequentialJPEG> createSequentialJPEG(const shared_ptr<IEDLTempStore>& store) {
-    return new CRCObjectSingle<CSequentialJPEG>(store);
+shared_ptr<ISequentialJPEG> createSequentialJPEG(const shared_ptr<IEDLTempStore>& store, uint64_t mostInMemory) {
+    return new CRCObjectSingle<CSequentialJPEG>(store, mostInMemory);
 }
 
 } // namespace DIZ

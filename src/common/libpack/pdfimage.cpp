@@ -13,7 +13,7 @@ namespace {
 
 // Missing rows are made up only as far as this. A damaged height would otherwise keep a writer busy for hours with an
 // image of a few bytes. Even the shortest row takes some time to pass on, so it counts as leastRowCost bytes.
-constexpr uint64_t mostMissingBytes = uint64_t{1} << 30;
+constexpr uint64_t mostMissingBytes = 1 << 28;
 constexpr uint32_t leastRowCost = 1024;
 // Readers make room for a whole row before they know whether there is data. This is 44 metres at 2400 dpi.
 constexpr int32_t widestImage = 1 << 22;

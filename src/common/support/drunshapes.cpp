@@ -349,6 +349,13 @@ DrunShapePtr DrunScanConverter::makeShape(bool evenOdd, ePixelCoverage coverage)
     if (coverage == eTouchedPixels && isRectangle(rect))
         return shapeTouchedBy(rect);
 
+    // The spans of what lies wholly to one side would end up at the edge.
+    const auto areAll = [&](auto isBeyond) {
+        return std::ranges::all_of(m_lines, [&](const Line& l) { return isBeyond(l.top.x) && isBeyond(l.bottom.x); });
+    };
+    if (areAll([](double x) { return x > farthest; }) || areAll([](double x) { return x < -farthest; }))
+        return dizShapeEmpty();
+
     ShapeRowScanner scanner(evenOdd, coverage);
     std::vector<const Line*> active;
     std::sort(m_lines.begin(), m_lines.end(), [](const Line& a, const Line& b) { return a.firstRow < b.firstRow; });

@@ -159,8 +159,10 @@ TEST(DrunShapes, ThinAndDistantAreas) {
     EXPECT_TRUE(dizShapeEquals(*shapeOf({{2, 3}, {5, 3}, {5, 4}, {2, 4}}), *dizShapeFromRect(2, 3, 5, 4)));
     EXPECT_TRUE(dizShapeEquals(*shapeOf({{2.5, 3}, {2.5, 3}, {2.5, 6}, {2.5, 6}}), *dizShapeFromRect(2, 3, 3, 6)));
     // Too far away to be drawn, or nowhere at all.
-    EXPECT_TRUE(shapeOf({{1e300, 0}, {1e301, 5}, {1e300, 9}})->isEmpty() ||
-                shapeOf({{1e300, 0}, {1e301, 5}, {1e300, 9}})->x0 > 100000);
+    for (const double far : {6e5, -6e5, 1e300, -1e300}) {
+        EXPECT_TRUE(shapeOf({{far, 0}, {far * 1.5, 5}, {far, 9}})->isEmpty()) << far;
+        EXPECT_TRUE(shapeOf({{0, far}, {5, far * 1.5}, {9, far}})->isEmpty()) << far;
+    }
     EXPECT_TRUE(shapeOf({{0, 0}, {NAN, 5}, {4, 9}})->isEmpty());
     // A triangle that reaches far out stays cheap and covers what lies near.
     DrunShapePtr huge = shapeOf({{-1e12, -1e12}, {1e12, 0}, {-1e12, 1e12}});

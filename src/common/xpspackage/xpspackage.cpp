@@ -159,8 +159,7 @@ void CXPSPackage::finish(const shared_ptr<IOutputStream>& output) {
     CXPSPart ownRelationships(*this, xpsRelsPartName("/"), xpscontenttype::relationships, true);
     writeXMLPart(ownRelationships, [&](CXMLWriter& xml) { relationships.write(xml); });
 
-    if (!output->isOpen())
-        output->open();
+    output->openUnlessReady();
     const shared_ptr<IZip> zip = IZip::create(m_session, output);
     contentTypes.writeToZip(*zip);
     for (CXPSPart* part : parts)

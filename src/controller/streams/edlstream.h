@@ -29,6 +29,13 @@ public:
     virtual void close() = 0;
     virtual int64_t tell() = 0;
 
+    // Tells whether it gives or takes bytes. Growing streams in memory say from the start that they are open, but have
+    // to be opened, too.
+    virtual bool isReady() { return isOpen(); }
+    void openUnlessReady() {
+        if (!isReady())
+            open();
+    }
     // Opens the stream and returns false instead of throwing. Fatal errors (see isFatal) are still thrown.
     bool tryOpen();
 };

@@ -122,7 +122,8 @@ public:
         return cloneFromRecord(copy, factory, params);
     }
 
-    bool isOpen() override { return m_wasOpened; }
+    bool isOpen() override { return true; }
+    bool isReady() override { return m_wasOpened; }
     void open() override { seek(0); }
     void close() override {}
     int64_t tell() override { return int64_t(m_position); }

@@ -634,10 +634,9 @@ TEST_F(Streams, memoryIsCopiedSharedOrOwned) {
     EXPECT_TRUE(growing->seek(1));
     EXPECT_EQ(growing->write("12", 2), 2);
     auto other = dynamicCast<IInputStream>(copy);
-    EXPECT_FALSE(other->isOpen());
-    EXPECT_EQ(other->read(bytes, 1), -1) << "before it is opened";
-    other->open();
     EXPECT_TRUE(other->isOpen());
+    EXPECT_EQ(other->read(bytes, 1), -1) << "before it is opened";
+    other->openUnlessReady();
     EXPECT_EQ(readOn(*other), CEDLString("\0"
                                          "12\0\0end",
                                          8));

@@ -20,6 +20,7 @@ public:
     const CClassID& getClassID() const override { return CZipOutputStreamParams::classID; }
 
     bool isOpen() override { return m_target && m_target->isOpen(); }
+    bool isReady() override { return m_target && m_target->isReady(); }
     void open() override;
     void close() override;
     int64_t tell() override { return int64_t(m_uncompressedSize); }

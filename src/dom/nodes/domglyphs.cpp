@@ -273,6 +273,7 @@ shared_ptr<IDOMPathNode> CDOMGlyphs::toPathNode() {
     CDOMPointsListPathGeometryData geometry;
     geometry.factory = m_factory;
     geometry.fillRule = eFillNonZero;
+    geometry.dropEmptyFigures = true;
     const auto findOutline = [&](uint16_t glyph) -> shared_ptr<IDOMPathGeometry> {
         try {
             return library->getGlyphOutline(run.font, run.fontFaceIndex, glyph);
@@ -287,14 +288,16 @@ shared_ptr<IDOMPathNode> CDOMGlyphs::toPathNode() {
         const shared_ptr<IDOMPathGeometry> outline = findOutline(glyph.glyphIndex);
         if (!outline)
             return;
-        const CDOMPointsList elements = getSimpleElements(*outline, true);
+        const CDOMPointsListContent* list = getPointsList(*outline);
+        const CDOMPointsList elements = list ? list->elements : getSimpleElements(*outline, true);
         for (uint32_t i = 0; i < elements.size() && elements.kind(i) != eEndPath; ++i)
             geometry.elements.append(elements.kind(i), true, m.map(elements.point(i)));
     });
     geometry.elements.append(eEndPath, true, {});
 
     IDOMPathNode::Data data;
-    data.geometry = createFromRecord<IDOMPathGeometry>(m_factory, classid::CDOMPointsListPathGeometry, geometry);
+    data.geometry = createFromRecord<IDOMPathGeometry>(m_factory, classid::CDOMPointsListPathGeometry, geometry)
+                        ->getExpandedGeometry(m_factory); // which can be edited
     data.fill = run.fill;
     data.renderTransform = run.renderTransform;
     data.clip = run.clip;

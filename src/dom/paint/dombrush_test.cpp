@@ -288,6 +288,9 @@ TEST_F(BrushTest, maskedBrushIsAnImageBrushThatNeverTiles) {
     EXPECT_FALSE(brush->isSoftMask(factory));
     const auto outer = IDOMMaskedBrush::create(factory, mask, brush, emptyRect, {0, 0, 8, 8});
     EXPECT_EQ(errorOf([&] { brush->setSubBrush(outer); }), errBadBrush) << "it would paint with itself";
+    const auto unfinished = IDOMMaskedBrush::create(factory, mask, nullptr, emptyRect, {0, 0, 8, 8});
+    brush->setSubBrush(unfinished);
+    EXPECT_EQ(errorOf([&] { unfinished->setSubBrush(outer); }), errBadBrush);
     EXPECT_EQ(errorOf([&] { brush->setTileMode(eTileTile); }), 16);
     EXPECT_EQ(errorOf([&] { brush->getEquivalentTilingBrush(factory); }), 100);
     EXPECT_EQ(errorOf([&] { brush->getEquivalentVisualBrush(factory); }), errUnsupported);

@@ -50,8 +50,8 @@ public:
         if (!brush)
             throwError(errUndefined);
         // A brush that paints with itself would never end, and keep itself alive.
-        for (shared_ptr<IDOMBrush> inner = brush; inner && inner->getBrushType() == eMaskedBrush;
-             inner = static_cast<IDOMMaskedBrush&>(*inner).getSubBrush())
+        for (auto inner = dynamicCast<CDOMMaskedBrush>(brush); inner;
+             inner = dynamicCast<CDOMMaskedBrush>(inner->get(&Data::subBrush)))
             if (inner.get() == this)
                 throwError(errBadBrush, "Attempting to mask a brush with itself");
         set(&Data::subBrush, brush);

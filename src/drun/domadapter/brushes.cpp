@@ -1,107 +1,40 @@
 // What marks are painted with: brushes, colours, and colour spaces as the engine has them.
-#include "dom/paint/dombrush.h"
+#include "drun/domadapter/brushes.h"
 
-#include "common/libcmm/complexcolor.h"
 #include "controller/losses.h"
-#include "dom/nodes/domcanvas.h"
 #include "dom/domclone.h"
-#include "dom/paint/domcolor.h"
-#include "dom/paint/domcolorspace.h"
-#include "dom/paint/domgradient.h"
-#include "dom/paint/dommaskedbrush.h"
 #include "dom/nodes/domopacity.h"
 #include "dom/nodes/dompath.h"
-#include "dom/domproperties.h"
+#include "dom/nodes/domsearch.h"
+#include "dom/paint/dombrush.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domgradient.h"
+#include "dom/paint/dommaskedbrush.h"
 #include "dom/paint/domshading.h"
 #include "dom/paint/domtilingbrush.h"
 #include "dom/paint/domvisualbrush.h"
-#include "drun/domadapter/enginevalues.h"
-#include "drun/domadapter/functions.h"
-#include "drun/domadapter/painter.h"
+#include "drun/domadapter/brushmasks.h"
+#include "drun/domadapter/transparencycheck.h"
 #include "drun/engineterms.h"
-#include "rip/colour/colour.h"
-#include "rip/colour/overprint.h"
-
-#include <cmath>
-#include <vector>
 
 namespace DIZ::domadapter {
 
-namespace {
-
-constexpr int maxComponents = 32;
-
-// Returns true for a DeviceN space, or a palette over one, whose colorants the device renders as they are.
-bool hasPlatesFor(rip_context* ctx, const CPageContext& page, const IDOMColorSpace& space) {
-    if (space.getColorSpaceType() == eColorSpaceIndexed)
-        return hasPlatesFor(ctx, page, *static_cast<const IDOMColorSpaceIndexed&>(space).getUnderlyingSpace());
-    if (space.getColorSpaceType() != eColorSpaceDeviceN)
-        return false;
-    for (uint8_t i = 0; i < space.getNumComponents(); ++i) {
-        const CEDLString name = page.getPlateName(space.getColorantName(i));
-        if (name != "All" && name != "None" && !colour_colorant_renderable(ctx, engineName(ctx, name)))
-            return false;
-    }
-    return true;
-}
-
-} // namespace
-
-// Three-component ICC spaces with ranges of their own, such as Lab, reach the engine as 0 to 1.
-std::vector<float> CPainter::componentsOf(const IDOMColor& color, const IDOMColorSpace& space) const {
-    const int n = space.getNumComponents();
-    if (n > maxComponents)
-        throw CEngineFailure{rip_status::rangecheck};
-    std::vector<float> values;
-    for (int i = 0; i < n; ++i)
-        values.push_back(color.getComponentValue(static_cast<uint32_t>(i)));
-    if (float low[3], high[3]; scaledSpace(&space) && hasOwnRanges(space, low, high))
-        for (size_t i = 0; i < 3; ++i)
-            values[i] = (values[i] - low[i]) / (high[i] - low[i]);
-    return values;
-}
-
-CPainter::CColorManagement CPainter::colorManagementOf(const IDOMPathNode& path) {
-    PValue asText;
-    path.getProperty(nodekey::rendererColourManageAsText, asText);
-    return {path.getRenderingIntent(), path.getBlackPointCompensation(), asText.getBool()};
-}
-
-eRenderingIntent CPainter::intentOf(const CColorManagement& management, const IDOMColorSpace* space) {
-    eRenderingIntent intent = management.intent;
-    if (intent == eIntentNone)
-        intent = space ? space->getRenderingIntent() : eIntentRelativeColorimetric;
-    return intent < 0 || intent > eIntentAbsoluteColorimetric ? eIntentRelativeColorimetric : intent;
-}
-
-void CPainter::setRenderingIntent(const CColorManagement& management, const IDOMColorSpace* space) {
-    static constexpr ps_value modes[] = {"Default"_n, "ON"_n, "OFF"_n};
-    eBlackPointCompensation compensation = management.blackPointCompensation;
-    if (compensation <= eBPCDefault || compensation > eBPCOff)
-        compensation = m_defaultCompensation;
-    state().rendering_intent = engineIntents[size_t(intentOf(management, space))];
-    if (std::exchange(m_page.blackPointCompensation, compensation) != compensation) {
-        ps_value mode = modes[compensation];
-        check(dev_control(m_ctx, control::black_point_mode, &mode, sizeof mode));
-    }
-}
-
-CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use) {
+CPaintTask CBrushes::setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use) {
     use = eBrushUse::paint;
-    const float opacity = brush.getOpacity() * (m_keepsColor ? 1 : getColorAlpha(brush));
-    if ((opacity == 0 && m_page.dropsClearMarks()) || (!m_keepsColor && isDegenerate(brush))) {
+    const float opacity = brush.getOpacity() * (m_around.keepsColor ? 1 : getColorAlpha(brush));
+    if ((opacity == 0 && m_around.dropsClearMarks()) || (!m_around.keepsColor && isDegenerate(brush))) {
         use = eBrushUse::nothing;
         co_return;
     }
-    m_page.transparency.fill_alpha *= opacity;
-    m_page.transparency.stroke_alpha *= opacity;
-    if (m_keepsColor)
+    m_around.transparency.fill_alpha *= opacity;
+    m_around.transparency.stroke_alpha *= opacity;
+    if (m_around.keepsColor)
         co_return;
     switch (brush.getBrushType()) {
     case eSolidColorBrush: {
         const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(brush).getColor();
         if (color)
-            co_await setColor(color, management);
+            co_await m_colors.setColor(color, management);
         else
             use = eBrushUse::nothing;
         break;
@@ -142,8 +75,8 @@ CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& manageme
     }
     case eRadialGradientBrush: {
         if (const shared_ptr<IDOMShadingPatternType3Brush> shading =
-                static_cast<IDOMRadialGradientBrush&>(brush).getAsShadingPatternBrush(m_page.factory, clipBounds(),
-                                                                                      m_page.output != nullptr))
+                static_cast<IDOMRadialGradientBrush&>(brush).getAsShadingPatternBrush(
+                    m_page.factory, m_space.clipBounds(), m_page.output != nullptr))
             co_await setShading(*shading, management);
         break;
     }
@@ -159,72 +92,54 @@ CPaintTask CPainter::setBrush(IDOMBrush& brush, const CColorManagement& manageme
     }
 }
 
-// Pure black stays on the black channel, however its space would be converted.
-void CPainter::keepBlack(shared_ptr<IDOMColor>& color, shared_ptr<IDOMColorSpace>& space,
-                         const CColorManagement& management) const {
-    if (!m_page.targetSpace || m_page.targetSpace->isEquivalent(space, false) || !isPureBlack(m_page.factory, color))
-        return;
-    // On the device's own plates the black is pure already, and it overprints only as long as it keeps its space.
-    if (hasPlatesFor(m_ctx, m_page, *space))
-        return;
-    shared_ptr<IDOMColor> black = cloneObject(*color, m_page.factory);
-    IDOMImageSpotMergerFilter::CProcessConversion conversion;
-    conversion.space = m_page.targetSpace;
-    conversion.intent = intentOf(management, space.get());
-    conversion.blackPointCompensation = m_page.blackPointCompensation;
-    if (preserveBlack(m_page.factory, black, conversion)) {
-        color = black;
-        space = color->getColorSpace();
-    }
+// Word processors place images as tiles of which one alone shows. Readers would draw its neighbours along the edges.
+shared_ptr<IDOMBrush> CBrushes::singleTileOf(const rip_path& outline, IDOMBrush& brush) {
+    if (!m_page.writesPDF() || brush.getBrushType() != eImageBrush || showsOnce(brush) || isDegenerate(brush))
+        return nullptr;
+    rip_path* const area = m_space.makeTilePath(static_cast<IDOMImageBrush&>(brush));
+    const ps_holder held(m_ctx, area);
+    // Many small shapes may each show a part of one large picture. Printers draw a pattern once for all of them.
+    const auto sizeOf = [](const device_box& box) { return double{box.x1 - box.x0} * (box.y1 - box.y0); };
+    if (!area || sizeOf(outline.box) < sizeOf(area->box) / 2 || !quad_encloses(*area, outline))
+        return nullptr;
+    const shared_ptr<IDOMImageBrush> single = cloneObject(static_cast<IDOMImageBrush&>(brush), m_page.factory);
+    single->setTileMode(eTileNone);
+    return single;
 }
 
-CPaintTask CPainter::setColor(const shared_ptr<IDOMColor>& given, const CColorManagement& management) {
-    shared_ptr<IDOMColor> color = given;
-    shared_ptr<IDOMColorSpace> space = color->getColorSpace();
-    if (state().device_flags & dev_no_transfer || !space)
-        co_return;
-    const uint8_t n = space->getNumComponents();
-    if (space->getColorSpaceType() == eColorSpaceICCBased && n != 1 && n != 3 && n != 4) {
-        // The engine's colour devices take no more channels.
-        color = cloneObject(*color, m_page.factory);
-        space = IDOMColorSpaceDeviceRGB::create(m_page.factory);
-        color->convertToColorSpace(space, eIntentRelativeColorimetric, eBPCDefault, m_page.factory);
-    }
-
-    setRenderingIntent(management, space.get());
-    if (!m_page.output && (management.asText ? m_page.preserveBlackText : m_page.preserveBlackGraphics))
-        keepBlack(color, space, management);
-
-    std::vector<float> values = componentsOf(*color, *space);
-    const CEngineColorSpace* known = findColorSpace(space);
-    if (!known) {
-        co_await makeColorSpace(space);
-        known = findColorSpace(space);
-    }
-    const CEngineColorSpace engineSpace = *known;
-    if (engineSpace.space.is_name()) {
-        if (state().colour.icc_index > 0) // a colour with as many components would keep that profile
-            co_await setColorSpace(space);
-        co_await engine(colour_set_device(m_ctx, values));
-        co_return;
-    }
-    if (!(state().colour.space == engineSpace.space))
-        co_await engine(colour_set_space(m_ctx, engineSpace.space));
-    if (colour_record& current = state().colour; current.icc_index != engineSpace.profile) {
-        // The space's first colour has levels of another profile, or of XYZ. They don't hold for the same index here.
-        current.icc_index = engineSpace.profile;
-        current.flags |= colour_force_update;
-    }
-    co_await engine(colour_set_components(m_ctx, values));
+bool CBrushes::leavesOut(const IDOMBrush& brush) const {
+    return m_around.dropsClearMarks() &&
+           (brush.getOpacity() == 0 || (!m_around.keepsColor && getColorAlpha(brush) == 0));
 }
 
-CPaintTask CPainter::setOverprint(bool on, bool mode) {
-    // The marks of a shared glyph tell how the text overprinted that used it first.
-    if (m_keepsColor || m_page.keepsOverprint)
-        co_return;
-    const gstate& gs = state();
-    if (gs.overprint() != on || (on && gs.overprint_mode() != mode))
-        co_await engine(gs_set_overprint(m_ctx, on, mode));
+// Pages may paint thousands of marks with one pattern.
+bool CBrushes::hasTranslucentCell(const IDOMBrush& brush) const {
+    shared_ptr<IDOMNode> cell;
+    if (brush.getBrushType() == eVisualBrush)
+        cell = static_cast<const IDOMVisualBrush&>(brush).getVisual();
+    else if (brush.getBrushType() == eTilingPatternBrush)
+        cell = static_cast<const IDOMTilingPatternBrush&>(brush).getVisual();
+    if (!cell)
+        return false;
+    const auto [known, isNew] = m_page.findings.translucentCells.try_emplace(cell);
+    if (isNew)
+        known->second = hasTransparency(m_page.factory, *cell);
+    return known->second;
+}
+
+bool CBrushes::hasMaskedImage(const shared_ptr<IDOMNode>& cell) const {
+    const auto [known, isNew] = m_page.findings.cellsWithMaskedImages.try_emplace(cell);
+    if (isNew)
+        known->second = cell && containsNode(*cell, [this](IDOMNode& node) {
+                            const auto* path = dynamic_cast<IDOMPathNode*>(&node);
+                            const shared_ptr<IDOMBrush> fill = path ? path->getFill() : nullptr;
+                            return fill && isMaskedImage(m_page.factory, *fill);
+                        });
+    return known->second;
+}
+
+bool isSolidOrAbsent(const shared_ptr<IDOMBrush>& brush) {
+    return !brush || brush->getBrushType() == eSolidColorBrush || brush->getBrushType() == eNullBrush;
 }
 
 } // namespace DIZ::domadapter

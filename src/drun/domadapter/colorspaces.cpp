@@ -1,18 +1,18 @@
 // Colour spaces as the engine has them. Each is made once for a page.
-#include "dom/paint/domcolorspace.h"
+#include "drun/domadapter/colors.h"
 
 #include "common/libcmm/colormanager.h"
 #include "controller/attempt.h"
+#include "controller/streams/edlstream.h"
 #include "controller/values/edlbuffer.h"
 #include "controller/values/edlhash.h"
-#include "controller/streams/edlstream.h"
 #include "dom/nodes/domgroup.h"
+#include "dom/paint/domcolorspace.h"
 #include "dom/paint/domdevicen.h"
 #include "dom/paint/domfunction.h"
 #include "dom/resources/domiccprofile.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
-#include "drun/domadapter/painter.h"
 #include "rip/colour/cms.h"
 #include "rip/colour/colour.h"
 
@@ -47,7 +47,7 @@ bool showsWhite(IColorManager& manager, const shared_ptr<IDOMColorSpace>& space)
 
 } // namespace
 
-const CEngineColorSpace* CPainter::findColorSpace(const shared_ptr<IDOMColorSpace>& space) {
+const CEngineColorSpace* CColors::findColorSpace(const shared_ptr<IDOMColorSpace>& space) {
     static constexpr CEngineColorSpace gray{"DeviceGray"_n}, rgb{"DeviceRGB"_n}, cmyk{"DeviceCMYK"_n};
     switch (space->getColorSpaceType()) {
     case eColorSpaceDeviceGray:
@@ -72,18 +72,18 @@ const CEngineColorSpace* CPainter::findColorSpace(const shared_ptr<IDOMColorSpac
 
 // A CIE-based space of PostScript has the white of the medium in its numbers or not, so a written job gets two spaces
 // where its marks differ in that.
-bool CPainter::wantsAbsoluteColors() const {
+bool CColors::wantsAbsoluteColors() const {
     return m_page.writesPostScript() && state().rendering_intent == "AbsoluteColorimetric"_n;
 }
 
-uint64_t CPainter::keyOfSpace(IDOMColorSpace& space) const {
+uint64_t CColors::keyOfSpace(IDOMColorSpace& space) const {
     uint64_t key = space.hashOrThrow();
     if (wantsAbsoluteColors())
         hashValue(true, key);
     return key;
 }
 
-CPaintTask CPainter::makeColorSpace(shared_ptr<IDOMColorSpace> space) {
+CPaintTask CColors::makeColorSpace(shared_ptr<IDOMColorSpace> space) {
     CEngineColorSpace made;
     const uint8_t n = space->getNumComponents();
     switch (space->getColorSpaceType()) {
@@ -113,7 +113,7 @@ CPaintTask CPainter::makeColorSpace(shared_ptr<IDOMColorSpace> space) {
     m_page.colorSpaces.emplace(keyOfSpace(*space), made);
 }
 
-shared_ptr<IDOMColorSpace> CPainter::getBlendingSpace(const IDOMTransparencyGroup& group) const {
+shared_ptr<IDOMColorSpace> CColors::getBlendingSpace(const IDOMTransparencyGroup& group) const {
     const shared_ptr<IDOMColorSpace> space = group.getColorSpace();
     if (!space || space->getColorSpaceType() != eColorSpaceICCBased)
         return space;
@@ -122,7 +122,7 @@ shared_ptr<IDOMColorSpace> CPainter::getBlendingSpace(const IDOMTransparencyGrou
                                                                : defaultSpaceWith(*manager, space->getNumComponents());
 }
 
-CPaintTask CPainter::setColorSpace(const shared_ptr<IDOMColorSpace>& space) {
+CPaintTask CColors::setColorSpace(const shared_ptr<IDOMColorSpace>& space) {
     if (!findColorSpace(space))
         co_await makeColorSpace(space);
     const CEngineColorSpace known = *findColorSpace(space);
@@ -131,7 +131,7 @@ CPaintTask CPainter::setColorSpace(const shared_ptr<IDOMColorSpace>& space) {
 }
 
 // A space that a device space stands for anyway is drawn as that device space.
-bool CPainter::isDeviceSpaceInDisguise(const shared_ptr<IDOMColorSpace>& space) const {
+bool CColors::isDeviceSpaceInDisguise(const shared_ptr<IDOMColorSpace>& space) const {
     const uint8_t n = space->getNumComponents();
     const shared_ptr<IColorManager> manager = IColorManager::create(m_page.factory);
     const bool keepsProfiles =
@@ -147,7 +147,7 @@ bool CPainter::isDeviceSpaceInDisguise(const shared_ptr<IDOMColorSpace>& space) 
 }
 
 // [ /DeviceRGB << /ICCIndex i >> ]: the colour device converts by the profile that it was introduced to.
-void CPainter::makeICCSpace(const shared_ptr<IDOMColorSpace>& space, CEngineColorSpace& made) {
+void CColors::makeICCSpace(const shared_ptr<IDOMColorSpace>& space, CEngineColorSpace& made) {
     const uint8_t n = space->getNumComponents();
     const shared_ptr<IDOMICCProfile> profile = IColorManager::create(m_page.factory)->getICCProfile(space);
     CEDLBuffer bytes;
@@ -161,7 +161,7 @@ void CPainter::makeICCSpace(const shared_ptr<IDOMColorSpace>& space, CEngineColo
     made = {array.release(), index};
 }
 
-int32_t CPainter::registerProfile(CEDLBuffer& profile, uint8_t components, CDictBuilder& entries) {
+int32_t CColors::registerProfile(CEDLBuffer& profile, uint8_t components, CDictBuilder& entries) {
     icc_registration request{profile.data(), static_cast<int32_t>(profile.size()), components, -1};
     check(dev_control(m_ctx, control::icc_register, &request));
     if (request.index >= 0)
@@ -170,7 +170,7 @@ int32_t CPainter::registerProfile(CEDLBuffer& profile, uint8_t components, CDict
 }
 
 // [ /Indexed base hival lookup ]
-CPaintTask CPainter::makeIndexedSpace(const IDOMColorSpaceIndexed& space, CEngineColorSpace& made) {
+CPaintTask CColors::makeIndexedSpace(const IDOMColorSpaceIndexed& space, CEngineColorSpace& made) {
     const shared_ptr<IDOMColorSpace> base = space.getUnderlyingSpace();
     const shared_ptr<IDOMFunction> lookup = space.getMappingFunction();
     if (!findColorSpace(base))
@@ -209,7 +209,7 @@ CPaintTask CPainter::makeIndexedSpace(const IDOMColorSpaceIndexed& space, CEngin
 }
 
 // [ /Separation name alternate tint ] or [ /DeviceN names alternate tint attributes ]
-CPaintTask CPainter::makeDeviceNSpace(const IDOMColorSpaceDeviceN& space, CEngineColorSpace& made) {
+CPaintTask CColors::makeDeviceNSpace(const IDOMColorSpaceDeviceN& space, CEngineColorSpace& made) {
     const shared_ptr<IDOMColorSpace> alternate = space.getAlternateSpace();
     const uint8_t n = space.getNumComponents();
 
@@ -275,7 +275,7 @@ CPaintTask CPainter::makeDeviceNSpace(const IDOMColorSpaceDeviceN& space, CEngin
     made = {array.release(), engineAlternate.profile};
 }
 
-CPaintTask CPainter::makeLabSpace(const IDOMColorSpaceLAB& space, CEngineColorSpace& made) {
+CPaintTask CColors::makeLabSpace(const IDOMColorSpaceLAB& space, CEngineColorSpace& made) {
     float v[10];
     space.getRange(v[0], v[1], v[2], v[3]);
     space.getWhitePoint(v[4], v[5], v[6]);

@@ -1,16 +1,15 @@
 // What a node says to the output device: transfer functions, undercolour removal, black generation and tolerances.
-#include "dom/nodes/devicefunctions.h"
+#include "drun/domadapter/colors.h"
 
+#include "controller/values/pvalue.h"
+#include "dom/nodes/devicefunctions.h"
+#include "dom/nodes/domnode.h"
 #include "dom/paint/domfunction.h"
-#include "dom/nodes/domglyphs.h"
-#include "dom/nodes/dompath.h"
 #include "drun/domadapter/functions.h"
-#include "drun/domadapter/painter.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "rip/colour/colour.h"
 #include "rip/fonts/font.h"
-#include "rip/kernel/exec.h"
-#include "controller/values/pvalue.h"
+#include "rip/graphics/image.h"
 
 #include <array>
 #include <utility>
@@ -34,8 +33,9 @@ CFunctions functionsOf(const IDOMNode& node, bool withTransfer) {
 
 } // namespace
 
-bool CPainter::hasDeviceFunctions(const IDOMNode& node) const {
-    if (!node.hasProperties() || state().device_flags & dev_no_transfer || m_keepsColor || m_page.softMaskDepth > 0)
+bool CColors::hasDeviceFunctions(const IDOMNode& node) const {
+    if (!node.hasProperties() || state().device_flags & dev_no_transfer || m_around.keepsColor ||
+        m_around.softMaskDepth > 0)
         return false;
     const auto has = [&node](std::string_view key) {
         PValue value;
@@ -45,17 +45,7 @@ bool CPainter::hasDeviceFunctions(const IDOMNode& node) const {
     return has(first) || has(removal) || has(generation);
 }
 
-void CPainter::setTolerances(const IDOMNode& node) {
-    const auto real = [&node](std::string_view key, float usual) {
-        PValue value;
-        const bool given = node.hasProperties() && node.getProperty(key, value) && value.kind() == PValue::real;
-        return given && value.getDouble() > 0 ? static_cast<float>(value.getDouble()) : usual;
-    };
-    state().flatness = real("Flatness", paintsLetter() ? glyph_flatness : m_usualFlatness);
-    state().smoothness = real("Smoothness", m_usualSmoothness);
-}
-
-void CPainter::pushProcedure(const shared_ptr<IDOMFunction>& function) {
+void CColors::pushProcedure(const shared_ptr<IDOMFunction>& function) {
     // The engine keeps what it has sampled of a procedure, so each function becomes one procedure for the page.
     auto& [kept, procedure] = m_page.procedures[function.get()];
     if (!kept) {
@@ -65,19 +55,18 @@ void CPainter::pushProcedure(const shared_ptr<IDOMFunction>& function) {
     check(ps_push_ref(m_ctx, procedure));
 }
 
-bool CPainter::takesTransferFunctions(IDOMNode& node) const {
+bool CColors::takesTransferFunctions(IDOMNode& node) const {
     // Archives and files for print exchange may hold none.
     if (m_page.job_flags & (dom_pdf_a | dom_pdf_x))
         return false;
     // What isn't opaque is printed with the functions of the page. Readers of a written file see to that themselves.
     return m_page.output || !m_page.pageHasTransparency ||
-           !(m_isInTranslucentGroup || checkNodeForTransparency(m_page.factory, node));
+           !(m_around.isInTranslucentGroup || checkNodeForTransparency(m_page.factory, node));
 }
 
-CPaintTask CPainter::paintWithDeviceFunctions(IDOMNode& node, rip_path* letters) {
+CPaintTask CColors::setDeviceFunctions(IDOMNode& node) {
     const CFunctions functions = functionsOf(node, takesTransferFunctions(node));
     const auto& [red, green, blue, gray, removal, generation] = functions;
-    check(gs_push(m_ctx));
     if (gray && !(red == green && red == blue && red == gray)) {
         for (size_t i = 0; i < nodekey::transferFunctionCount; ++i)
             pushProcedure(functions[i]);
@@ -97,17 +86,10 @@ CPaintTask CPainter::paintWithDeviceFunctions(IDOMNode& node, rip_path* letters)
     // Colours that are converted by profiles go through the sampled functions, as images do.
     if (!m_page.output)
         co_await engine(image_colour_install(m_ctx, state().colour));
-    if (letters)
-        co_await strokeCharPath(static_cast<IDOMPathNode&>(node), letters);
-    else if (node.getNodeType() == eNodePath)
-        co_await paintPath(static_cast<IDOMPathNode&>(node));
-    else
-        co_await paintGlyphs(static_cast<IDOMGlyphs&>(node));
-    co_await engine(gs_pop(m_ctx));
 }
 
 // The functions in force are those of a mark. Its mask has none, and the nodes of a pattern's cell bring their own.
-CPaintTask CPainter::dropDeviceFunctions() {
+CPaintTask CColors::dropDeviceFunctions() {
     const std::pair<ps_value, ps_value> setters[] = {{state().transfer[0], "settransfer"_xn},
                                                      {state().undercolor_removal, "setundercolorremoval"_xn},
                                                      {state().black_generation, "setblackgeneration"_xn}};

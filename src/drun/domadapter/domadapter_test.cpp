@@ -705,7 +705,7 @@ TEST_F(DOMAdapterTest, faultyShapeDoesNotStopThePage) {
     }
 }
 
-// The mask's transfer function fails when the group that makes the mask is open.
+// The mask's transfer function fails when the group that makes the mask is open. What comes later is in none.
 TEST_F(DOMAdapterTest, aGroupThatCannotBeSetUpCostsOnlyItself) {
     const auto square = [&](float x) {
         return IDOMPathNode::create(factory, path("M 0,0 L 1,0 1,2 0,2 Z"), rgb(0, 0, 0), Matrix{1, 0, 0, 1, x, 0});
@@ -730,7 +730,16 @@ TEST_F(DOMAdapterTest, aGroupThatCannotBeSetUpCostsOnlyItself) {
     group->appendChild(square(0));
     const auto page = IDOMFixedPage::create(factory, 4, 2);
     page->appendChild(group);
-    page->appendChild(square(3));
+    // Within a mask, transfer functions would not hold.
+    const auto inverted = IDOMPathNode::create(factory, path("M 3,0 L 4,0 4,2 3,2 Z"), rgb(1, 1, 1));
+    IDOMExponentialFunction::Data inversion;
+    inversion.domain = {0, 1};
+    inversion.numOutputs = 1;
+    inversion.c0 = {1};
+    inversion.c1 = {0};
+    const shared_ptr<IEDLObject> function = IDOMExponentialFunction::create(factory, inversion);
+    inverted->setProperty("TR0", PValue(function));
+    page->appendChild(inverted);
     CLossReport report;
     const CLossScope scope(&report);
     EXPECT_EQ(draw(page), "...#\n...#\n");

@@ -47,6 +47,10 @@ bool showsAllOf(const Rect& viewbox, const CSampleGrid& grid) {
            std::abs(a.height - grid.height) < close;
 }
 
+bool showsWholeImage(IEDLClassFactory* factory, const IDOMImageBrush& brush) {
+    return showsAllOf(brush.getViewbox(), CSampleGrid::of(factory, *brush.getImageSource()));
+}
+
 bool landsOnSameArea(const IDOMImageBrush& one, const IDOMImageBrush& other) {
     Rect a = one.getViewport(), b = other.getViewport();
     transformRectBounds(one.getTransform(), a);

@@ -25,6 +25,7 @@ struct CPixelArea {
 
 CPixelArea areaOf(const Rect& viewbox, const CSampleGrid& grid);
 bool showsAllOf(const Rect& viewbox, const CSampleGrid& grid);
+bool showsWholeImage(IEDLClassFactory* factory, const IDOMImageBrush& brush);
 bool landsOnSameArea(const IDOMImageBrush& one, const IDOMImageBrush& other);
 
 // Makes an opaque brush that shows another image in the same way.

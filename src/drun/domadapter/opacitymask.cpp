@@ -1,158 +1,29 @@
 // Opacity masks: groups that the engine draws aside, and whose luminosity or alpha then masks what is painted. Brushes
 // with transparent parts become masks of themselves.
-#include "dom/paint/dommaskedbrush.h"
+#include "drun/domadapter/compositing.h"
 
-#include "common/libpack/imagecodec.h"
-#include "controller/attempt.h"
-#include "controller/edlerror.h"
-#include "controller/losses.h"
 #include "dom/domclone.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
+#include "dom/nodes/dompath.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
-#include "dom/geometry/domgeometry.h"
-#include "dom/paint/domgradient.h"
-#include "dom/nodes/domgroup.h"
-#include "dom/resources/domiccprofile.h"
-#include "dom/resources/domimage.h"
-#include "dom/resources/domimagefilter.h"
-#include "dom/nodes/dompath.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "drun/domadapter/brushmasks.h"
+#include "drun/domadapter/cachekey.h"
+#include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
-#include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/outputstate.h"
-#include "drun/domadapter/painter.h"
-#include "drun/domadapter/transparencycheck.h"
 #include "drun/engineterms.h"
-#include "dom/nodes/contentdetails.h"
-#include "common/pdfobjects/pdfobject.h"
 #include "rip/colour/colour.h"
+#include "rip/graphics/transparency.h"
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 namespace DIZ::domadapter {
 namespace {
-
-shared_ptr<IDOMGradientBrush> withStops(IEDLClassFactory* factory, const IDOMGradientBrush& brush,
-                                        const std::function<shared_ptr<IDOMColor>(const IDOMColor&)>& colorOf) {
-    const shared_ptr<IDOMGradientBrush> copy = cloneObject(const_cast<IDOMGradientBrush&>(brush), factory);
-    IDOMGradientBrush::Stops stops;
-    for (const shared_ptr<IDOMGradientStop>& stop : brush.getStops())
-        stops.push_back(IDOMGradientStop::create(factory, colorOf(*stop->getColor()), stop->getOffset()));
-    copy->setStops(stops);
-    copy->setOpacity(1);
-    return copy;
-}
-
-// Returns a brush whose gray values are this one's alpha, or null for a kind whose alpha has to be drawn.
-shared_ptr<IDOMBrush> alphaAsGray(IEDLClassFactory* factory, IDOMBrush& brush, const shared_ptr<IDOMColorSpace>& gray) {
-    const auto grayColor = [&](float value) { return IDOMColor::createFromArray(factory, gray, 1, &value); };
-    const float opacity = brush.getOpacity();
-    switch (brush.getBrushType()) {
-    case eSolidColorBrush: {
-        const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(brush).getColor();
-        return IDOMSolidColorBrush::create(factory, grayColor(color ? color->getAlpha() * opacity : opacity));
-    }
-    case eLinearGradientBrush:
-    case eRadialGradientBrush: {
-        const shared_ptr<IDOMGradientBrush> alpha =
-            withStops(factory, static_cast<IDOMGradientBrush&>(brush),
-                      [&](const IDOMColor& color) { return grayColor(color.getAlpha() * opacity); });
-        // However the colours are interpolated, the alpha goes evenly from stop to stop.
-        alpha->setColorInterpolationMode(IDOMGradientBrush::eSRgbLinear);
-        return alpha;
-    }
-    case eImageBrush: {
-        const auto& image = static_cast<IDOMImageBrush&>(brush);
-        const shared_ptr<IDOMImage> source = image.getImageSource();
-        if (!source->getImageFrame(factory)->hasExtraChannel())
-            return nullptr;
-        const auto alpha =
-            IDOMImageChannelSelectorFilter::create(factory, IDOMImageChannelSelectorFilter::eExtraChannel, 0);
-        IDOMFilteredImage::Filters filters{alpha};
-        if (gray->getColorSpaceType() != eColorSpaceDeviceGray)
-            filters.push_back(IDOMImageColorSpaceSubstitutionFilter::create(factory, gray));
-        return withImage(factory, image, IDOMFilteredImage::createWithFilters(factory, source, filters));
-    }
-    case eMaskedBrush: {
-        const auto& image = static_cast<IDOMImageBrush&>(brush);
-        IDOMFilteredImage::Filters filters;
-        const shared_ptr<IDOMColorSpace> space = image.getImageSource()->getColorSpace(factory);
-        if (colorSpacesEqual(space, gray))
-            return withImage(factory, image, image.getImageSource());
-        if (space->getColorSpaceType() == eColorSpaceIndexed)
-            filters.push_back(IDOMImageDeindexerFilter::create(factory));
-        filters.push_back(IDOMImageColorSpaceSubstitutionFilter::create(factory, gray));
-        return withImage(factory, image,
-                         IDOMFilteredImage::createWithFilters(factory, image.getImageSource(), filters));
-    }
-    default:
-        return nullptr;
-    }
-}
-
-// An image that can't be read hides everything.
-shared_ptr<IDOMBrush> readableAlphaAsGray(IEDLClassFactory* factory, IDOMBrush& brush,
-                                          const shared_ptr<IDOMColorSpace>& gray) {
-    try {
-        return alphaAsGray(factory, brush, gray);
-    } catch (const IEDLError& error) {
-        const auto* image = dynamic_cast<const IDOMImageBrush*>(&brush);
-        if (!image || isFatal(error))
-            throw;
-        reportLossOf(lossImageLeftOut, originOf(image->getImageSource()));
-        const float black = 0;
-        return IDOMSolidColorBrush::create(factory, IDOMColor::createFromArray(factory, gray, 1, &black));
-    }
-}
-
-// What shows through the mask may have an alpha, too.
-bool paintNeedsMask(IEDLClassFactory* factory, const IDOMMaskedBrush& brush) {
-    const shared_ptr<IDOMBrush> paint = brush.getSubBrush();
-    return paint && brushNeedsMask(factory, *paint);
-}
-
-// Makes any brush a mask over the area, which is as dark as its marks are to be, or else leaves an image's opacity to
-// them.
-shared_ptr<IDOMSoftMaskBrush> softMaskOf(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush,
-                                         const Rect& area, shared_ptr<IDOMColorSpace> graySpace, bool includesOpacity) {
-    if (!graySpace)
-        graySpace = IDOMColorSpaceDeviceGray::create(factory);
-    const shared_ptr<IDOMBrush> gray = readableAlphaAsGray(factory, *brush, graySpace);
-    const shared_ptr<IDOMTransparencyGroup> group =
-        IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, graySpace, true, false);
-    const shared_ptr<IDOMPathNode> content =
-        IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, area), gray ? gray : brush);
-    if (const auto* masked = dynamic_cast<IDOMMaskedBrush*>(brush.get()); masked && paintNeedsMask(factory, *masked))
-        content->setOpacityMask(masked->getSubBrush());
-    group->appendChild(content);
-    const shared_ptr<IDOMSoftMaskBrush> mask =
-        IDOMSoftMaskBrush::create(factory, group, gray ? IDOMSoftMaskBrush::eLuminosity : IDOMSoftMaskBrush::eAlpha);
-    const eBrushType type = brush->getBrushType();
-    if (gray && (type == eImageBrush || type == eMaskedBrush)) { // the other kinds have it in their gray values
-        if (includesOpacity)
-            content->setOpacity(brush->getOpacity());
-        else
-            mask->setOpacity(brush->getOpacity());
-    }
-    return mask;
-}
-
-enum class eMaskKind { soft, any };
-
-// An image that can't be opened has none: its painter tells of the damage, and the page goes on.
-bool imageHasMask(IEDLClassFactory* factory, IDOMBrush& brush, eMaskKind kind) {
-    return attempt([&] {
-        if (brush.getBrushType() == eMaskedBrush) {
-            auto& masked = static_cast<IDOMMaskedBrush&>(brush);
-            return (kind == eMaskKind::any && dynamicCast<IDOMImageBrush>(masked.getSubBrush())) ||
-                   masked.isSoftMask(factory);
-        }
-        const auto frame = static_cast<IDOMImageBrush&>(brush).getImageSource()->getImageFrame(factory);
-        return kind == eMaskKind::any ? frame->hasExtraChannel() : frame->hasAlpha();
-    });
-}
 
 bool encloses(const Rect& outer, const Rect& inner) {
     return inner.x >= outer.x && inner.y >= outer.y && inner.x + inner.width <= outer.x + outer.width &&
@@ -161,68 +32,16 @@ bool encloses(const Rect& outer, const Rect& inner) {
 
 } // namespace
 
-bool brushNeedsMask(IEDLClassFactory* factory, IDOMBrush& brush) {
-    switch (brush.getBrushType()) {
-    case eLinearGradientBrush:
-    case eRadialGradientBrush:
-        return hasTransparentStops(static_cast<IDOMGradientBrush&>(brush));
-    case eImageBrush:
-        return imageHasMask(factory, brush, eMaskKind::soft);
-    case eMaskedBrush:
-        return imageHasMask(factory, brush, eMaskKind::soft) ||
-               paintNeedsMask(factory, static_cast<IDOMMaskedBrush&>(brush));
-    default:
-        return false;
-    }
-}
-
-bool isMaskedImage(IEDLClassFactory* factory, IDOMBrush& brush) {
-    const eBrushType type = brush.getBrushType();
-    return (type == eImageBrush || type == eMaskedBrush) && imageHasMask(factory, brush, eMaskKind::any);
-}
-
-shared_ptr<IDOMBrush> makeOpaque(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) {
-    switch (brush->getBrushType()) {
-    case eLinearGradientBrush:
-    case eRadialGradientBrush:
-        return withStops(factory, static_cast<IDOMGradientBrush&>(*brush), [factory](const IDOMColor& color) {
-            const shared_ptr<IDOMColor> copy = cloneObject(const_cast<IDOMColor&>(color), factory);
-            copy->setAlpha(1);
-            return copy;
-        });
-    case eImageBrush: {
-        const auto& image = static_cast<IDOMImageBrush&>(*brush);
-        const shared_ptr<IDOMImage> source = image.getImageSource();
-        IDOMFilteredImage::Filters filters;
-        if (source->getImageFrame(factory)->getExtraChannelType() == eECPremultipliedAlpha)
-            filters.push_back(IDOMDePremultiplierFilter::create(factory));
-        filters.push_back(
-            IDOMImageChannelSelectorFilter::create(factory, IDOMImageChannelSelectorFilter::eColorChannels, 0));
-        const shared_ptr<IDOMImageBrush> opaque =
-            withImage(factory, image, IDOMFilteredImage::createWithFilters(factory, source, filters));
-        opaque->setColorProfile(image.getColorProfile());
-        return opaque;
-    }
-    case eMaskedBrush: {
-        const auto& masked = static_cast<IDOMMaskedBrush&>(*brush);
-        const shared_ptr<IDOMBrush> paint = masked.getSubBrush();
-        return paintNeedsMask(factory, masked) ? makeOpaque(factory, paint) : paint;
-    }
-    default:
-        return brush;
-    }
-}
-
 // Names the mask in the transparency parameters, which the caller puts back.
-CPaintTask CPainter::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
+CPaintTask CCompositing::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
     shared_ptr<IDOMSoftMaskBrush> mask = dynamicCast<IDOMSoftMaskBrush>(brush);
     const bool isMade = !mask;
     if (isMade) {
         // Some readers apply an opacity twice where a soft mask is in force, too.
-        if (m_page.writesPDF() && m_page.transparency.fill_alpha != 1) {
+        if (m_page.writesPDF() && m_around.transparency.fill_alpha != 1) {
             brush = cloneObject(*brush, m_page.factory);
-            brush->setOpacity(brush->getOpacity() * m_page.transparency.fill_alpha);
-            m_page.transparency.fill_alpha = m_page.transparency.stroke_alpha = 1;
+            brush->setOpacity(brush->getOpacity() * m_around.transparency.fill_alpha);
+            m_around.transparency.fill_alpha = m_around.transparency.stroke_alpha = 1;
         }
         mask = softMaskOf(m_page.factory, brush, area, m_page.output ? m_page.output->graySpace : nullptr,
                           m_page.writesPDF());
@@ -240,7 +59,7 @@ CPaintTask CPainter::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
         co_await drawSoftMask(mask, area, isMade);
 }
 
-bool CPainter::CDrawnMask::isSame(const CDrawnMask& other) const {
+bool CCompositing::CDrawnMask::isSame(const CDrawnMask& other) const {
     // Marks reach the mask's place through matrices of their own, each with its own rounding errors.
     constexpr double tolerated = 1e-3, farthest = 1e5; // These are pixels.
     const Matrix &a = toDevice, &b = other.toDevice;
@@ -252,15 +71,15 @@ bool CPainter::CDrawnMask::isSame(const CDrawnMask& other) const {
            hardEdges == other.hardEdges && isInTranslucentGroup == other.isInTranslucentGroup;
 }
 
-CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area, bool isMade) {
+CPaintTask CCompositing::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area, bool isMade) {
     CDrawnMask wanted{mask->getTransparencyGroup(),
                       mask->getTransferFunction(),
                       mask->getBackdropColor(),
                       mask->getMaskType(),
                       concat(mask->getTransform(), toMatrix(state().ctm)),
-                      m_page.blendingSpace,
-                      m_page.hardEdges,
-                      m_isInTranslucentGroup};
+                      m_around.blendingSpace,
+                      m_around.hardEdges,
+                      m_around.isInTranslucentGroup};
     const rip_path* const clip = state().clip;
     std::optional<Rect> needed;
     if (clip && clip->flags & path_box_valid) {
@@ -277,64 +96,61 @@ CPaintTask CPainter::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area,
     if (isForAll)
         area = emptyRect;
     if (needed && !area.isEmpty())
-        intersectRect(*needed, areaAround(area));
+        intersectRect(*needed, m_space.areaAround(area));
     if (isSame && needed && m_drawnMask.area && encloses(*m_drawnMask.area, *needed)) {
-        m_page.transparency.soft_mask = m_drawnMask.id;
+        m_around.transparency.soft_mask = m_drawnMask.id;
     } else {
         const bool fillsHoles = isForAll && hasHoles;
         if (fillsHoles) {
             check(gs_push(m_ctx));
             check(gs_initclip(m_ctx));
-            clipTo(*needed);
+            m_space.clipTo(*needed);
         }
         co_await drawMaskGroup(*mask, area, isMade);
         if (fillsHoles)
             co_await engine(gs_pop(m_ctx));
-        wanted.id = m_page.transparency.soft_mask;
+        wanted.id = m_around.transparency.soft_mask = m_page.lastSoftMask;
         if (!hasHoles || fillsHoles)
             wanted.area = needed;
         wanted.timesDrawn = isForAll ? 0 : timesDrawn + 1; // Marks may change between two large clips.
         m_drawnMask = wanted;
     }
-    m_page.transparency.fill_alpha *= mask->getOpacity();
-    m_page.transparency.stroke_alpha *= mask->getOpacity();
+    m_around.transparency.fill_alpha *= mask->getOpacity();
+    m_around.transparency.stroke_alpha *= mask->getOpacity();
     sendTransparency();
 }
 
-CPaintTask CPainter::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool isMade) {
+CPaintTask CCompositing::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool isMade) {
     const shared_ptr<IDOMTransparencyGroup> group = mask.getTransparencyGroup();
     const CShownContent shown(m_page, isMade ? nullptr : group.get());
-    countPixels(area, true);
+    m_work.countPixels(area, true);
     const bool luminosity = mask.getMaskType() == IDOMSoftMaskBrush::eLuminosity;
-    const tr_params outside = m_page.transparency;
-    const bool outerKnockout = std::exchange(m_page.knockout, group->getKnockout());
-    const bool preservesText = std::exchange(m_page.preserveBlackText, false),
-               preservesGraphics = std::exchange(m_page.preserveBlackGraphics, false);
+    const CSurroundingsGuard around(m_around);
+    m_around.knockout = group->getKnockout();
     const rip_matrix before = state().user_ctm;
     check(gs_push(m_ctx));
-    clipAround(area);
-    co_await dropDeviceFunctions();
+    m_space.clipAround(area);
+    co_await m_colors.dropDeviceFunctions();
 
-    // The group is drawn aside...
     tr_group_params params{-1, -1,
                            tr_group_softmask | (group->getIsolated() ? tr_group_isolated : 0) |
                                (group->getKnockout() ? tr_group_knockout : 0)};
-    const shared_ptr<IDOMColorSpace> space = getBlendingSpace(*group);
+    const shared_ptr<IDOMColorSpace> space = m_colors.getBlendingSpace(*group);
     const bool ownSpace = luminosity && space && group->getIsolated();
     if (ownSpace) {
-        co_await setColorSpace(space);
+        co_await m_colors.setColorSpace(space);
         params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
         params.profile = state().colour.icc_index;
     } else if (!luminosity) {
         // Null brushes paint with the current colour, which must not be the pattern of an earlier mark.
-        co_await setColorSpace(IDOMColorSpaceDeviceGray::create(m_page.factory));
+        co_await m_colors.setColorSpace(IDOMColorSpaceDeviceGray::create(m_page.factory));
         params.space = 0;
     }
-    m_page.transparency = {};
-    m_page.transparency.mode = engineBlendMode(group->getBlendMode());
-    m_page.transparency.fill_alpha = m_page.transparency.stroke_alpha = group->getOpacity();
+    m_around.transparency = {};
+    m_around.transparency.mode = engineBlendMode(group->getBlendMode());
+    m_around.transparency.fill_alpha = m_around.transparency.stroke_alpha = group->getOpacity();
     sendTransparency(true);
-    ++m_page.softMaskDepth;
+    ++m_around.softMaskDepth;
     beginGroup(params);
     if (const shared_ptr<IDOMFunction> transfer = mask.getTransferFunction();
         transfer && transfer->getNumInputs() == 1 && transfer->getNumOutputs() == 1) {
@@ -349,24 +165,92 @@ CPaintTask CPainter::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool isMa
     }
     // The engine composites the finished group with black, so only another backdrop is painted.
     if (const shared_ptr<IDOMColor> backdrop = mask.getBackdropColor(); backdrop && ownSpace) {
-        co_await engine(colour_set_components(m_ctx, componentsOf(*backdrop, *space)));
-        co_await engine(dev_fill_current(m_ctx, state().clip, fill_rule::nonzero));
+        co_await engine(colour_set_components(m_ctx, m_colors.componentsOf(*backdrop, *space)));
+        co_await engine(send_filled_path(m_ctx, state().clip, fill_rule::nonzero));
     }
-    concatTransform(mask.getTransform());
-    const bool keepsColor = std::exchange(m_keepsColor, false);
-    co_await paintGroup(*group);
-    m_keepsColor = keepsColor;
+    m_space.concatTransform(mask.getTransform());
+    m_around.keepsColor = false;
+    co_await m_nodes.paintGroup(*group);
     co_await endGroup(true);
-    --m_page.softMaskDepth;
-    setTransform(before);
+    m_space.setTransform(before);
     co_await engine(gs_pop(m_ctx));
+    ++m_page.lastSoftMask;
+}
 
-    // ... and masks what comes.
-    m_page.preserveBlackText = preservesText;
-    m_page.preserveBlackGraphics = preservesGraphics;
-    m_page.knockout = outerKnockout;
-    m_page.transparency = outside;
-    m_page.transparency.soft_mask = ++m_page.lastSoftMask;
+// ----- written PDF files
+
+CPaintTask CCompositing::writeSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area) {
+    const shared_ptr<IDOMTransparencyGroup> group = mask->getTransparencyGroup();
+    const shared_ptr<IDOMFunction> transfer = mask->getTransferFunction();
+    const shared_ptr<IDOMColor> backdrop = mask->getBackdropColor();
+    const Matrix toDevice = concat(mask->getTransform(), toMatrix(state().ctm));
+    Rect covered = group->getBounds(true, true);
+    if (!covered.isEmpty()) {
+        transformRectBounds(toDevice, covered);
+        covered = withMargin(covered);
+    }
+
+    // One mask often lies over many marks.
+    CCacheKey key;
+    key.add(group.get());
+    key.add(transfer.get());
+    key.add(backdrop.get());
+    key.add(mask->getMaskType());
+    key.addPlace(toDevice);
+    // Readers disagree about what such a mask is outside its box.
+    if (transfer || backdrop) {
+        uniteRect(covered, m_space.visibleArea(area));
+        key.add(covered);
+    }
+    auto& masks = m_page.output->softMasks;
+    if (!masks.contains(key.bytes)) {
+        const int32_t id = ++m_page.lastSoftMask;
+        co_await captureSoftMask(*mask, covered, id);
+        masks[key.bytes] = {id, mask};
+    }
+    m_around.transparency.soft_mask = masks[key.bytes].id;
+    m_around.transparency.fill_alpha *= mask->getOpacity();
+    m_around.transparency.stroke_alpha *= mask->getOpacity();
+    sendTransparency(true);
+}
+
+CPaintTask CCompositing::captureSoftMask(IDOMSoftMaskBrush& mask, Rect deviceArea, int32_t id) {
+    constexpr int32_t byLuminosity = 1, byAlpha = 2;
+    const shared_ptr<IDOMTransparencyGroup> group = mask.getTransparencyGroup();
+    const shared_ptr<IDOMColorSpace> space = m_colors.getBlendingSpace(*group);
+    const CSurroundingsGuard around(m_around);
+    check(gs_push(m_ctx));
+    co_await m_colors.dropDeviceFunctions();
+    // Without a space of its own the mask must still not inherit the pattern of an earlier mark.
+    const shared_ptr<IDOMColorSpace> initial = space ? space : IDOMColorSpaceDeviceGray::create(m_page.factory);
+    co_await m_colors.setColorSpace(initial);
+
+    CDictBuilder entries(m_ctx, 0);
+    entries.put("Group"_n,
+                m_captures.makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout()));
+    entries.put("ID"_n, ps_value::of_int(id));
+    entries.put("SMask"_n, ps_value::of_int(mask.getMaskType() == IDOMSoftMaskBrush::eAlpha ? byAlpha : byLuminosity));
+    if (const shared_ptr<IDOMColor> backdrop = mask.getBackdropColor(); backdrop && space)
+        entries.put("BC"_n, numberArray(m_ctx, m_colors.componentsOf(*backdrop, *space)));
+    if (const shared_ptr<IDOMFunction> transfer = mask.getTransferFunction();
+        transfer && transfer->getNumInputs() == 1 && transfer->getNumOutputs() == 1)
+        entries.put("TR"_n, functionDictionary(m_ctx, transfer));
+    m_colors.setRenderingIntent({}, nullptr);
+    m_captures.beginCaptureInPlace(entries.dict, deviceArea);
+
+    {
+        const CSurroundingsGuard inMask(m_around);
+        m_around.knockout = group->getKnockout();
+        m_around.keepsColor = false;
+        ++m_around.softMaskDepth;
+        m_space.concatTransform(mask.getTransform());
+        if (group->getOpacity() == 1)
+            co_await m_nodes.paintGroup(*group);
+        else
+            co_await m_nodes.paintTransparencyGroup(*group);
+    }
+    co_await m_captures.endCapture(true); // placing such a form paints nothing: it defines the mask
+    co_await engine(gs_pop(m_ctx));
 }
 
 } // namespace DIZ::domadapter

@@ -1,18 +1,17 @@
 // The operators behind the procedures that draw pages, and the frame that painting runs in.
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
-#include "controller/text/textencoding.h"
-#include "dom/paint/domcolorspace.h"
+#include "dom/nodes/contentdetails.h"
 #include "dom/nodes/domform.h"
-#include "dom/paint/domimagebrush.h"
-#include "dom/paint/domtilingbrush.h"
 #include "dom/nodes/domnode.h"
 #include "dom/nodes/dompage.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/paint/domtilingbrush.h"
 #include "drun/domadapter/glyphoperators.h"
+#include "drun/domadapter/outputpainter.h"
 #include "drun/domadapter/outputstate.h"
-#include "drun/domadapter/painter.h"
 #include "drun/domadapter/sdkobject.h"
-#include "dom/nodes/contentdetails.h"
 #include "rip/graphics/operators.h"
 
 #include <memory>
@@ -54,11 +53,8 @@ void releaseColorSpaces(rip_context* ctx, CPageContext& page) {
 struct CPaintJob {
     rip_context* ctx;
     shared_ptr<IRCObject> subject; // page or node
-    CPainter painter;
+    std::unique_ptr<CPainter> painter;
     std::unique_ptr<CPaintLoop> loop;
-
-    CPaintJob(rip_context* context, IRCObject* object)
-        : ctx(context), subject(object), painter(context, *getPageContext(context)) {}
 };
 
 struct paint_frame {
@@ -79,13 +75,9 @@ struct paint_frame {
             releasePatterns(frame.ctx);
             for (const auto& [function, procedure] : std::exchange(page->procedures, {}))
                 ps_unref(frame.ctx, procedure.second);
-            page->mirroredTiles.clear();
-            page->uncoloredCells.clear();
-            page->translucentCells.clear();
-            page->resizedMasks.clear();
+            page->findings = {};
             if (page->output)
                 page->output->softMasks.clear();
-            page->blendingSpace = nullptr;
         }
         return true;
     }
@@ -105,8 +97,8 @@ template<class T, class F> rip_status paint(rip_context* ctx, bool isPage, F&& s
     if (!frame)
         return rip_status::execstackoverflow;
     frame->is_page = isPage;
-    frame->job = new CPaintJob(ctx, object);
-    frame->job->loop = std::make_unique<CPaintLoop>(start(frame->job->painter, *subject));
+    frame->job = new CPaintJob{ctx, object, CPainter::create(ctx), nullptr};
+    frame->job->loop = std::make_unique<CPaintLoop>(start(*frame->job->painter, *subject));
     ps_pop(ctx);
     return rip_status::again;
 }
@@ -115,9 +107,8 @@ rip_status op_page(rip_context* ctx, ps_object*) {
     ctx->repeated_work = 0;
     if (CPageContext* page = getPageContext(ctx))
         page->shownContents.clear();
-    return paint<IDOMFixedPage>(ctx, true, [ctx](CPainter& painter, IDOMFixedPage& page) {
-        return getPageContext(ctx)->output ? painter.writePage(page) : painter.paintPage(page);
-    });
+    return paint<IDOMFixedPage>(ctx, true,
+                                [](CPainter& painter, IDOMFixedPage& page) { return painter.paintPage(page); });
 }
 
 rip_status op_paint_node(rip_context* ctx, ps_object*) {
@@ -138,14 +129,12 @@ rip_status domPresentAnnotationAppearance(rip_context* ctx, ps_object*) {
     const auto generation = static_cast<int32_t>(ctx->op->integer());
     ps_pop(ctx, 2);
     return paint<IDOMForm>(ctx, true, [=](CPainter& painter, IDOMForm& form) {
-        return painter.writeAppearance(form, number, generation);
+        return static_cast<CPDFPainter&>(painter).writeAppearance(form, number, generation);
     });
 }
 
 rip_status op_paint_cell(rip_context* ctx, ps_object*) {
-    return paint<IDOMNode>(ctx, false, [ctx](CPainter& painter, IDOMNode& node) {
-        return getPageContext(ctx)->writesPDF() ? painter.writeCell(node) : painter.paintCell(node);
-    });
+    return paint<IDOMNode>(ctx, false, [](CPainter& painter, IDOMNode& node) { return painter.paintCell(node); });
 }
 
 rip_status op_page_size(rip_context* ctx, ps_object*) {

@@ -1,22 +1,24 @@
 // Forms in PDF jobs: each is written once and then only placed. Paths that are resources and very long runs of nodes
 // become forms, too.
-#include "dom/nodes/domform.h"
+#include "drun/domadapter/outputpainter.h"
 
 #include "common/pdfobjects/pdfobject.h"
+#include "controller/values/edlhash.h"
+#include "dom/domproperties.h"
+#include "dom/geometry/domgeometry.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/nodes/domcanvas.h"
-#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
-#include "dom/domhashing.h"
-#include "dom/paint/domimagebrush.h"
 #include "dom/nodes/dompath.h"
-#include "dom/domproperties.h"
-#include "dom/nodes/domsearch.h"
-#include "controller/values/edlhash.h"
+#include "dom/paint/domimagebrush.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputstate.h"
-#include "drun/domadapter/painter.h"
 #include "drun/domadapter/sdkobject.h"
+#include "rip/graphics/transparency.h"
+
+#include <algorithm>
+#include <utility>
 
 namespace DIZ::domadapter {
 namespace {
@@ -122,10 +124,6 @@ bool holdsTaggedContent(IDOMNode& root) {
 
 // ----- brushes
 
-bool isSolidOrAbsent(const shared_ptr<IDOMBrush>& brush) {
-    return !brush || brush->getBrushType() == eSolidColorBrush || brush->getBrushType() == eNullBrush;
-}
-
 bool paintsWithPattern(IDOMNode& node) {
     if (node.getNodeType() == eNodeGlyphs)
         return !isSolidOrAbsent(static_cast<IDOMGlyphs&>(node).getFill());
@@ -137,70 +135,58 @@ bool paintsWithPattern(IDOMNode& node) {
 
 } // namespace
 
-shared_ptr<IPDFObject> getPermittedEntries(const shared_ptr<IPDFObject>& object, uint32_t jobFlags) {
-    shared_ptr<IPDFDictionary> entries = dynamicCast<IPDFDictionary>(object);
-    const auto leaveOut = [&entries](const char* key) {
-        if (entries && entries->get(key)) {
-            entries = dynamicCast<IPDFDictionary>(entries->clone());
-            entries->remove(key);
-        }
-    };
-    if (jobFlags & (dom_pdf_a | dom_pdf_x)) {
-        for (const char* forbidden : {"OPI", "Ref", "Subtype2", "PS"})
-            leaveOut(forbidden);
-        // An application's private data is valid only with the date of its last change.
-        if (entries && !entries->get("LastModified"))
-            leaveOut("PieceInfo");
-    }
-    return entries && entries->getLength() > 0 ? entries : nullptr;
-}
-
 // ----- forms
 
-CPaintTask CPainter::writeFormInstance(IDOMFormInstance& instance) {
+CPaintTask CPDFPainter::paintFormInstance(IDOMFormInstance& instance) {
+    // In a glyph that takes the text's colour a form looks different each time.
+    return m_around.keepsColor ? COutputPainter::paintFormInstance(instance) : writeFormInstance(instance);
+}
+
+CPaintTask CPDFPainter::writeFormInstance(IDOMFormInstance& instance) {
     const shared_ptr<IDOMForm> form = instance.getForm();
     const float opacity = instance.getOpacity();
-    if (!form || (opacity == 0 && m_page.dropsClearMarks()) || clipIsEmpty())
+    if (!form || (opacity == 0 && m_around.dropsClearMarks()) || m_space.clipIsEmpty())
         co_return;
     const COpenContent open(m_page.openContents, *form);
     if (open.isWithinItself())
         reportMissing("a form that places itself");
     const shared_ptr<IDOMBrush> mask = instance.getOpacityMask();
-    const CPlace place = enter(instance.getRenderTransform(), nullptr);
-    const tr_params outside = m_page.transparency;
+    const CPlace place = m_space.enter(instance.getRenderTransform(), nullptr);
+    const tr_params outside = m_around.transparency;
     const bool composited =
         m_page.pageHasTransparency && (opacity != 1 || instance.getBlendMode() != eBlendNormal || mask);
     if (composited) {
         const Rect bounds = instance.getBounds(false, true);
-        co_await setNodeTransparency(opacity, instance.getBlendMode(), mask, bounds, &instance);
-        beginGroup({-1, -1, 0}, bounds);
+        co_await m_compositing.setNodeTransparency(opacity, instance.getBlendMode(), mask, bounds, &instance);
+        m_compositing.beginGroup({-1, -1, 0}, bounds);
     }
-    concatTransform(form->getMatrix());
+    m_space.concatTransform(form->getMatrix());
     if (state().ctm_inv_det != 0)
         co_await placeForm(*form);
     if (composited)
-        co_await endGroup();
+        co_await m_compositing.endGroup();
     restoreTransparency(outside);
-    co_await leave(place);
+    co_await m_space.leave(place);
 }
 
 // The user space is the form's own.
-CPaintTask CPainter::placeForm(IDOMForm& form) {
+CPaintTask CPDFPainter::placeForm(IDOMForm& form) {
     const Rect box = form.getBounds(false, true);
     IDOMTransparencyGroup* group = m_page.pageHasTransparency ? findOnlyGroup(form) : nullptr;
-    if (isOutsideClip(box))
+    if (m_space.isOutsideClip(box))
         co_return;
     if (group) {
-        co_await setNodeTransparency(group->getOpacity(), group->getBlendMode(), group->getOpacityMask(), box, group);
-        setRenderingIntent({group->getRenderingIntent(), group->getBlackPointCompensation()}, nullptr);
+        co_await m_compositing.setNodeTransparency(group->getOpacity(), group->getBlendMode(), group->getOpacityMask(),
+                                                   box, group);
+        m_colors.setRenderingIntent({group->getRenderingIntent(), group->getBlackPointCompensation()}, nullptr);
     } else {
         resetTransparency();
-        setRenderingIntent({}, nullptr);
+        m_colors.setRenderingIntent({}, nullptr);
     }
 
     // What is invisible by its opacity is written only where it knocks out, and colours only where they count.
     uint64_t key = form.getUniqueID();
-    hashValue(std::array<bool, 2>{m_page.knockout, (state().device_flags & dev_no_transfer) != 0}, key);
+    hashValue(std::array<bool, 2>{m_around.knockout, (state().device_flags & dev_no_transfer) != 0}, key);
     auto& captured = m_page.output->capturedForms;
     if (!captured.contains(key)) {
         CDictBuilder entries(m_ctx, 0);
@@ -208,36 +194,36 @@ CPaintTask CPainter::placeForm(IDOMForm& form) {
         co_await captureForm(form, form.getMatrix(), group, entries, written);
         captured[key] = written;
     }
-    co_await placeCapture(captured[key], state().ctm);
+    co_await m_captures.placeCapture(captured[key], state().ctm);
 }
 
-CPaintTask CPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTransparencyGroup* group, CDictBuilder& entries,
-                                 dist_form*& written) {
+CPaintTask CPDFPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTransparencyGroup* group, CDictBuilder& entries,
+                                    dist_form*& written) {
     describeForm(entries, form, m_page.job_flags);
     // The markers of plots are forms with nothing but a path that is filled and stroked.
-    if (rip_path* const object = group ? outlineOfObject(*group) : nullptr) {
+    if (rip_path* const object = group ? m_paths.outlineOfObject(*group) : nullptr) {
         ps_unref(m_ctx, object);
         group = nullptr;
     }
     if (group) {
-        const shared_ptr<IDOMColorSpace> space = group->getIsolated() ? getBlendingSpace(*group) : nullptr;
+        const shared_ptr<IDOMColorSpace> space = group->getIsolated() ? m_colors.getBlendingSpace(*group) : nullptr;
         if (space)
-            co_await setColorSpace(space);
-        entries.put("Group"_n, makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout()));
+            co_await m_colors.setColorSpace(space);
+        entries.put("Group"_n,
+                    m_captures.makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout()));
     }
-    beginCapture(entries.dict, form.getBounds(false, true), matrix, state().ctm);
-    written = m_page.output->captures.back().form;
+    written = m_captures.beginCapture(entries.dict, form.getBounds(false, true), matrix, state().ctm);
     if (group) {
-        const bool outerKnockout = std::exchange(m_page.knockout, m_page.knockout || group->getKnockout());
+        const CSurroundingsGuard around(m_around);
+        m_around.knockout |= group->getKnockout();
         co_await paintGroup(*group);
-        m_page.knockout = outerKnockout;
     } else {
         co_await paintNodes(form.firstChild());
     }
-    co_await endCapture(false);
+    co_await m_captures.endCapture(false);
 }
 
-CPaintTask CPainter::writeAppearance(IDOMForm& form, int32_t number, int32_t generation) {
+CPaintTask CPDFPainter::writeAppearance(IDOMForm& form, int32_t number, int32_t generation) {
     // The form's matrix leads into the page model's units, which run downwards.
     constexpr double points = 72.0 / 96;
     const double height = std::max(form.getBounds(true, true).height, 0.0);
@@ -247,7 +233,7 @@ CPaintTask CPainter::writeAppearance(IDOMForm& form, int32_t number, int32_t gen
     entries.put("ObjGen", ps_value::of_int(generation));
     entries.put("AppearanceStream", ps_true);
 
-    m_page.knockout = false;
+    m_around.knockout = false;
     m_page.pageHasTransparency = !(m_page.job_flags & dom_no_transparency_groups);
     IDOMTransparencyGroup* group = m_page.pageHasTransparency ? findOnlyGroup(form) : nullptr;
     if (group && (group->getOpacity() != 1 || group->getBlendMode() != eBlendNormal || group->getOpacityMask()))
@@ -256,56 +242,10 @@ CPaintTask CPainter::writeAppearance(IDOMForm& form, int32_t number, int32_t gen
     constexpr double pixelsPerPoint = 4;
     const Matrix toDevice = concat(matrix, Matrix{pixelsPerPoint, 0, 0, pixelsPerPoint, 0, 0});
     gs_set_ctm(m_ctx, engineMatrix(toDevice.determinant() != 0 ? toDevice : Matrix()));
-    setRenderingIntent({}, nullptr);
+    m_colors.setRenderingIntent({}, nullptr);
     dist_form* written = nullptr;
     co_await captureForm(form, matrix, group, entries, written);
     co_await engine(gs_pop(m_ctx));
-}
-
-// ----- paths that are resources
-
-bool CPainter::isResourcedGeometry(const IDOMPathNode& path) const {
-    PValue value;
-    return path.hasProperties() && path.getProperty("ResourcedGeometry", value) && value.getBool() && !m_keepsColor &&
-           !m_page.knockout && !(state().device_flags & dev_no_transfer) && isSolidOrAbsent(path.getFill()) &&
-           isSolidOrAbsent(path.getStroke()) && isSolidOrAbsent(path.getOpacityMask());
-}
-
-CPaintTask CPainter::writeResourcedGeometry(IDOMPathNode& path) {
-    if (clipIsEmpty() || isOutsideClip(path.getBounds(true, true)))
-        co_return;
-    const auto unplaced = dynamicCast<IDOMPathNode>(path.cloneNode(m_page.factory));
-    unplaced->setRenderTransform(Matrix());
-    unplaced->setProperty("ResourcedGeometry", PValue(false));
-    const CPlace place = enter(path.getRenderTransform(), nullptr);
-    uint64_t key = 0;
-    // The hash of a node's look need not tell these apart.
-    hashValue(std::array{path.getFillOverprint(), path.getStrokeOverprint(), path.getOverprintMode()}, key);
-    if (state().ctm_inv_det == 0 || !hashNode(*unplaced, false, false, key)) {
-        co_await paintNodes(unplaced.get());
-        co_await leave(place);
-        co_return;
-    }
-    const tr_params outside = m_page.transparency;
-    resetTransparency();
-    setRenderingIntent({}, nullptr);
-    auto& captured = m_page.output->geometryForms;
-    if (!captured.contains(key)) {
-        // The same form may be placed at any size, so its margin for hairlines is a share of its own.
-        const Rect bounds = unplaced->getBounds(true, true);
-        const double margin = std::max(bounds.width, bounds.height) / 8;
-        const CDictBuilder entries(m_ctx, 0);
-        beginCapture(entries.dict,
-                     {bounds.x - margin, bounds.y - margin, bounds.width + 2 * margin, bounds.height + 2 * margin},
-                     Matrix(), state().ctm);
-        dist_form* const written = m_page.output->captures.back().form;
-        co_await paintNodes(unplaced.get());
-        co_await endCapture(false);
-        captured[key] = written;
-    }
-    co_await placeCapture(captured[key], state().ctm);
-    restoreTransparency(outside);
-    co_await leave(place);
 }
 
 // ----- pattern cells
@@ -322,28 +262,33 @@ static bool usesPatterns(IDOMNode& root) {
 }
 
 // Some readers misplace a pattern that is used in another one's cell, unless a form stands between the two.
-CPaintTask CPainter::writeCell(IDOMNode& first) {
+CPaintTask CPDFPainter::paintCell(IDOMNode& first) {
     const CShownContent shown(m_page, &first);
     bool nestsPatterns = false;
     for (IDOMNode* node = &first; node && !nestsPatterns; node = node->nextSibling())
         nestsPatterns = usesPatterns(*node);
     if (nestsPatterns)
-        beginCaptureInPlace(CDictBuilder(m_ctx, 0).dict, visibleArea(emptyRect));
+        m_captures.beginCaptureInPlace();
     co_await paintNodes(&first);
     if (nestsPatterns)
-        co_await endCapture(true);
+        co_await m_captures.endCapture(true);
 }
 
 // ----- long runs
 
-bool CPainter::needsBigForms(IDOMNode* first) const {
+CPaintTask CPDFPainter::paintNodes(IDOMNode* first) {
+    return m_page.job_flags & dom_pdf_a && needsBigForms(first) ? writeInBigForms(first)
+                                                                : COutputPainter::paintNodes(first);
+}
+
+bool CPDFPainter::needsBigForms(IDOMNode* first) const {
     size_t total = 0;
     for (IDOMNode* node = first; node && total < mostHeavyNodes; node = node->nextSibling())
         total += weightOf(*node);
-    return total >= mostHeavyNodes && !m_keepsColor;
+    return total >= mostHeavyNodes && !m_around.keepsColor;
 }
 
-CPaintTask CPainter::writeInBigForms(IDOMNode* first) {
+CPaintTask CPDFPainter::writeInBigForms(IDOMNode* first) {
     while (first) {
         // The structure tree finds tagged content by the stream that it stands in.
         if (holdsTaggedContent(*first)) {
@@ -361,12 +306,12 @@ CPaintTask CPainter::writeInBigForms(IDOMNode* first) {
         const bool worthAForm = total > 1;
         if (worthAForm) {
             resetTransparency();
-            setRenderingIntent({}, nullptr);
-            beginCaptureInPlace(CDictBuilder(m_ctx, 0).dict, visibleArea(emptyRect));
+            m_colors.setRenderingIntent({}, nullptr);
+            m_captures.beginCaptureInPlace();
         }
         co_await paintRun(first, end);
         if (worthAForm)
-            co_await endCapture(true);
+            co_await m_captures.endCapture(true);
         first = end;
     }
 }

@@ -1,50 +1,30 @@
 // Images in PDF jobs. An image keeps its soft mask, its alternates and its layers, is written once however often it is
 // painted, and where that can be its data is copied. What has to be decoded goes the way of all rows
-// (imagepainter.cpp).
-#include "common/libpack/imagecodec.h"
+// (images.cpp).
+#include "drun/domadapter/images.h"
+
 #include "common/pdfobjects/pdfobject.h"
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "controller/values/edlhash.h"
-#include "dom/nodes/contentdetails.h"
-#include "dom/geometry/domgeometry.h"
 #include "dom/domhashing.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/contentdetails.h"
+#include "dom/paint/dommaskedbrush.h"
 #include "dom/resources/domiccprofile.h"
 #include "dom/resources/domimagefilter.h"
-#include "dom/paint/dommaskedbrush.h"
+#include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/outputstate.h"
-#include "drun/domadapter/painter.h"
 #include "drun/domadapter/passthrough.h"
 #include "rip/graphics/image.h"
 
+#include <utility>
+
 namespace DIZ::domadapter {
-namespace {
-
-bool showsWholeImage(IEDLClassFactory* factory, const IDOMImageBrush& brush) {
-    return showsAllOf(brush.getViewbox(), CSampleGrid::of(factory, *brush.getImageSource()));
-}
-
-eExtraChannelType extraChannelOf(IEDLClassFactory* factory, IDOMImage& image) {
-    const auto* pdf = dynamic_cast<const IDOMPDFImage*>(&image);
-    if (pdf && pdf->getSMaskInData() == 0 && pdf->getColorKeys().empty())
-        return eECNone;
-    return image.getImageFrame(factory)->getExtraChannelType();
-}
-
-// The picture of a masked brush, if the two make one image with a mask; else null.
-shared_ptr<IDOMImageBrush> findMaskedPicture(IEDLClassFactory* factory, const IDOMMaskedBrush& mask) {
-    const auto picture = dynamicCast<IDOMImageBrush>(mask.getSubBrush());
-    const bool fits = picture && picture->getBrushType() == eImageBrush && picture->getTileMode() == eTileNone &&
-                      landsOnSameArea(mask, *picture) && showsWholeImage(factory, mask) &&
-                      showsWholeImage(factory, *picture) &&
-                      extraChannelOf(factory, *picture->getImageSource()) == eECNone;
-    return fits ? picture : nullptr;
-}
-
-} // namespace
+namespace {} // namespace
 
 // A brush, taken apart into what an image XObject is made of.
 struct CWrittenImage {
@@ -134,24 +114,27 @@ void CWrittenImage::announce(rip_context* ctx) const {
     send(control::adapter_mask_dictionary, maskEntries.get());
 }
 
-bool keepsItsAlpha(IEDLClassFactory* factory, IDOMBrush& brush) {
-    if (brush.getBrushType() != eMaskedBrush)
-        return brush.getBrushType() == eImageBrush;
-    auto& mask = static_cast<IDOMMaskedBrush&>(brush);
-    try {
-        if (!findMaskedPicture(factory, mask))
-            return false;
-        const shared_ptr<IImageFrame> frame = mask.getImageSource()->getImageFrame(factory);
-        return frame->getBitsPerComponent() > 1 && frame->getNumChannels() == 1;
-    } catch (const IEDLError& error) {
-        if (isFatal(error))
-            throw;
-        return true; // Whoever paints the image tells of the damage.
+shared_ptr<DrunVexa::IPDFObject> getPermittedEntries(const shared_ptr<DrunVexa::IPDFObject>& object,
+                                                     uint32_t jobFlags) {
+    shared_ptr<DrunVexa::IPDFDictionary> entries = dynamicCast<DrunVexa::IPDFDictionary>(object);
+    const auto leaveOut = [&entries](const char* key) {
+        if (entries && entries->get(key)) {
+            entries = dynamicCast<DrunVexa::IPDFDictionary>(entries->clone());
+            entries->remove(key);
+        }
+    };
+    if (jobFlags & (dom_pdf_a | dom_pdf_x)) {
+        for (const char* forbidden : {"OPI", "Ref", "Subtype2", "PS"})
+            leaveOut(forbidden);
+        // An application's private data is valid only with the date of its last change.
+        if (entries && !entries->get("LastModified"))
+            leaveOut("PieceInfo");
     }
+    return entries && entries->getLength() > 0 ? entries : nullptr;
 }
 
-CPaintTask CPainter::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManagement management, eImageRole role,
-                                int32_t* number, bool mayCopy) {
+CPaintTask CImages::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManagement management, eImageRole role,
+                               int32_t* number, bool mayCopy) {
     std::optional<CWrittenImage> opened;
     try {
         opened.emplace(m_page, brush, mayCopy);
@@ -175,17 +158,19 @@ CPaintTask CPainter::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManageme
                                             static_cast<IRCObject*>(alternate->getOptionalContent().get())});
         }
     if (image.softMask) {
-        ++m_page.softMaskDepth;
-        co_await writeImage(image.softMask, management, eImageRole::softMask, &image.softMaskNumber);
-        --m_page.softMaskDepth;
+        {
+            const CSurroundingsGuard around(m_around);
+            ++m_around.softMaskDepth;
+            co_await writeImage(image.softMask, management, eImageRole::softMask, &image.softMaskNumber);
+        }
         if (image.softMaskNumber < 0)
             co_return; // it covers nothing
     }
 
     uint64_t key = image.getKey(role == eImageRole::softMask);
     // The device turns a hard mask into a soft one where the image is translucent, and the two don't serve everywhere.
-    if (const tr_params& now = m_page.transparency; key && image.hasHardMask)
-        hashValue(std::array{tr_is_plain(now), now.soft_mask != 0, m_page.knockout}, key);
+    if (const tr_params& now = m_around.transparency; key && image.hasHardMask)
+        hashValue(std::array{tr_is_plain(now), now.soft_mask != 0, m_around.knockout}, key);
     auto& numbers = m_page.output->imageNumbers;
     const int32_t known = key && numbers.contains(key) ? numbers[key] : -1;
     int32_t last = -1;
@@ -200,7 +185,7 @@ CPaintTask CPainter::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManageme
     if (known >= 0 || image.isEncoded())
         co_await sendWholeImage(image, management, known, refused);
     else
-        co_await paintImage(*image.painted, management);
+        co_await paintRows(*image.painted, management);
 
     last = -1;
     check(dev_control(m_ctx, control::adapter_last_image, &last));
@@ -216,7 +201,7 @@ CPaintTask CPainter::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManageme
 }
 
 // Sends an image without its rows: by the number under which it was written before, or as its compressed data.
-CPaintTask CPainter::sendWholeImage(CWrittenImage& image, CColorManagement management, int32_t number, bool& refused) {
+CPaintTask CImages::sendWholeImage(CWrittenImage& image, CColorManagement management, int32_t number, bool& refused) {
     const IDOMImageBrush& brush = image.placed();
     const CSampleGrid grid = CSampleGrid::of(m_page.factory, *brush.getImageSource());
     const CPixelArea area = areaOf(brush.getViewbox(), grid);
@@ -227,12 +212,12 @@ CPaintTask CPainter::sendWholeImage(CWrittenImage& image, CColorManagement manag
     if (image.picture) {
         space = image.encodedPicture ? image.encodedPicture->getSpace()
                                      : brush.getImageSource()->getColorSpace(m_page.factory);
-        setRenderingIntent(management, space.get());
+        m_colors.setRenderingIntent(management, space.get());
         if (space && number < 0)
-            co_await setColorSpace(space);
+            co_await m_colors.setColorSpace(space);
     } else if (const shared_ptr<IDOMBrush> fill = image.mask->getSubBrush()) {
         eBrushUse use = eBrushUse::paint;
-        co_await setBrush(*fill, management, use);
+        co_await m_brushes.setBrush(*fill, management, use);
         if (use == eBrushUse::nothing)
             co_return;
     }
@@ -264,14 +249,15 @@ CPaintTask CPainter::sendWholeImage(CWrittenImage& image, CColorManagement manag
             co_return;
         record.mask_interpolate = m_page.interpolates(*image.mask);
     }
-    const CPlace place = enter(Matrix(), image.isWhole ? nullptr
-                                                       : IDOMPathGeometry::createFromRect(m_page.factory, viewport,
-                                                                                          true, brush.getTransform()));
+    const CPlace place =
+        m_space.enter(Matrix(), image.isWhole ? nullptr
+                                              : IDOMPathGeometry::createFromRect(m_page.factory, viewport, true,
+                                                                                 brush.getTransform()));
     record.colour = space ? &state().colour : nullptr;
     const rip_status status = dev_control(m_ctx, control::image_encoded, &encoded);
     refused = status == rip_status::handled;
     co_await engine(status);
-    co_await leave(place);
+    co_await m_space.leave(place);
 }
 
 } // namespace DIZ::domadapter

@@ -1,11 +1,12 @@
 // Pages of jobs that write documents, and the layers and tags on them.
+#include "drun/domadapter/outputpainter.h"
+
+#include "dom/domproperties.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
-#include "dom/domproperties.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputstate.h"
-#include "drun/domadapter/painter.h"
 #include "rip/graphics/adapterrequests.h"
 
 namespace DIZ::domadapter {
@@ -30,50 +31,50 @@ void sendPagePlacement(rip_context* ctx, const IDOMFixedPage& page) {
 
 } // namespace
 
-CPaintTask CPainter::writePage(IDOMFixedPage& page) {
+CPaintTask COutputPainter::paintPage(IDOMFixedPage& page) {
     COutputState& output = *m_page.output;
     ++output.pagesBegun;
     output.captures.clear();
     const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
-    m_page.knockout = group && group->getKnockout();
-    m_page.softMaskDepth = 0;
+    m_around = {.knockout = group && group->getKnockout()};
     m_page.blackPointCompensation = eBPCNone;
-    // Where the format has no transparency, the page was flattened before it came here.
-    m_page.pageHasTransparency = m_page.writesPDF() && !(m_page.job_flags & dom_no_transparency_groups);
+    m_page.pageHasTransparency = false; // Where the format has none, the page was flattened before it came here.
     state().paint_flags &= ~uint32_t{paint_stroke_adjust}; // strokes bring their own
-    m_page.transparency = {};
     sendTransparency(true);
-    if (m_page.writesPDF()) {
-        sendPagePlacement(m_ctx, page);
-        co_await writePageGroup(group);
-    }
-    m_paper = Rect{0, 0, page.getWidth(), page.getHeight()};
-    transformRectBounds(toMatrix(state().ctm), *m_paper);
+    co_await describePage(page);
+    m_space.setPaper(page.getWidth(), page.getHeight());
     co_await paintNodes(page.firstChild());
 }
 
-// Most pages have one; a form that is being captured may be placed elsewhere, too.
-bool CPainter::isClipToPaper(const rip_path& path) const {
-    constexpr double tolerance = 0.01; // pixels
-    return m_paper && m_page.output->captures.empty() && path.box.x0 <= m_paper->x + tolerance &&
-           path.box.y0 <= m_paper->y + tolerance && path.box.x1 >= m_paper->x + m_paper->width - tolerance &&
-           path.box.y1 >= m_paper->y + m_paper->height - tolerance;
+CPaintTask COutputPainter::paintRun(IDOMNode* node, IDOMNode* end) {
+    for (; node != end && m_work.countWork(1); node = node->nextSibling())
+        co_await paintNode(*node); // A written file is whole, or there is none.
 }
 
-// The distiller looks for it when the page ends.
-CPaintTask CPainter::writePageGroup(shared_ptr<IDOMTransparencyGroup> group) {
-    const shared_ptr<IDOMColorSpace> space = group ? getBlendingSpace(*group) : nullptr;
+CPaintTask COutputPainter::paintCell(IDOMNode& cell) {
+    const CShownContent shown(m_page, &cell);
+    co_await paintNodes(&cell);
+}
+
+CPaintTask COutputPainter::describePage(IDOMFixedPage&) { co_return; }
+
+CPaintTask CPDFPainter::describePage(IDOMFixedPage& page) {
+    m_page.pageHasTransparency = !(m_page.job_flags & dom_no_transparency_groups);
+    sendPagePlacement(m_ctx, page);
+    // The distiller looks for the page's group when the page ends.
+    const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
+    const shared_ptr<IDOMColorSpace> space = group ? m_colors.getBlendingSpace(*group) : nullptr;
     ps_value attributes = ps_null;
-    if (m_page.pageHasTransparency && (space || m_page.knockout)) {
+    if (m_page.pageHasTransparency && (space || m_around.knockout)) {
         if (space)
-            co_await setColorSpace(space);
-        attributes = makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout());
+            co_await m_colors.setColorSpace(space);
+        attributes = m_captures.makeGroupAttributes(space != nullptr, group->getIsolated(), group->getKnockout());
     }
     const ps_holder held(m_ctx, attributes);
     check(ps_dict_put(m_ctx, m_ctx->userdict, engineName(m_ctx, "PageGroupDict"), ps_ref(attributes)));
 }
 
-CPaintTask CPainter::writeGroup(IDOMGroup& group) {
+CPaintTask CPDFPainter::paintTagged(IDOMGroup& group) {
     shared_ptr<IRCObject> details = group.getOptionalContentDetails();
     if (!details)
         details = group.getMarkedContentDetails();

@@ -1,13 +1,14 @@
 // Colour spaces with a profile, for jobs that write documents: as CIE-based spaces of PostScript, which for PDF bring
 // the profile along.
+#include "drun/domadapter/colors.h"
+
 #include "common/libcmm/colormanager.h"
 #include "controller/attempt.h"
-#include "controller/values/edlbuffer.h"
 #include "controller/streams/edlstream.h"
+#include "controller/values/edlbuffer.h"
 #include "dom/resources/domiccprofile.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
-#include "drun/domadapter/painter.h"
 
 namespace DIZ::domadapter {
 namespace {
@@ -34,7 +35,7 @@ std::string describeProfile(IColorManager& manager, const shared_ptr<IDOMColorSp
 
 } // namespace
 
-CPaintTask CPainter::makeCIEBasedSpace(shared_ptr<IDOMColorSpace> space, CEngineColorSpace& made) {
+CPaintTask CColors::makeCIEBasedSpace(shared_ptr<IDOMColorSpace> space, CEngineColorSpace& made) {
     const shared_ptr<IColorManager> manager = IColorManager::create(m_page.factory);
     const std::string text = m_page.writesPDF()
                                  ? carrierFor(space->getNumComponents())

@@ -1,13 +1,16 @@
 // Text in jobs that write documents: runs are shown in the engine's fonts, so that the devices keep them as text.
-#include "drun/domadapter/painter.h"
+#include "drun/domadapter/text.h"
 
 #include "common/support/glyphsclusters.h"
-#include "dom/paint/dombrush.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/paint/dombrush.h"
 #include "drun/domadapter/glyphplaces.h"
 #include "drun/domadapter/outputfonts.h"
 #include "drun/domadapter/outputstate.h"
 #include "rip/fonts/operators.h"
+
+#include <algorithm>
+#include <utility>
 
 namespace DIZ::domadapter {
 namespace {
@@ -99,7 +102,7 @@ std::vector<CStretchOfText> encodeRun(rip_context* ctx, const IDOMGlyphs& run, c
 } // namespace
 
 // Shows the run in the current colour, or adds its outlines to the current path.
-CPaintTask CPainter::domShowText(const IDOMGlyphs& run, show_purpose purpose) {
+CPaintTask CText::domShowText(const IDOMGlyphs& run, show_purpose purpose) {
     const rip_matrix before = state().user_ctm;
     for (const CStretchOfText& stretch : encodeRun(m_ctx, run, m_page)) {
         check(font_set_current(m_ctx, stretch.font));
@@ -111,10 +114,10 @@ CPaintTask CPainter::domShowText(const IDOMGlyphs& run, show_purpose purpose) {
         co_await engine(text_show_glyphs(m_ctx, stretch.glyphs, purpose));
         m_page.retain_clipped_content = retains;
     }
-    setTransform(before);
+    m_space.setTransform(before);
 }
 
-CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
+CPaintTask CText::writeGlyphs(IDOMGlyphs& run) {
     const bool drawn = run.getFont()->getFontType() == eFontType3;
     const bool bold = run.getStyleSimulations() & IDOMGlyphs::eStyleBold && !drawn;
     // Glyphs in a pattern are drawn one by one, each with the transparency of its own content.
@@ -125,13 +128,14 @@ CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
         co_await showInvisibly(*text);
     }
     // Simulated bold paints the edge of each letter twice, which must not show through.
-    const bool grouped = ((drawnInPlace || bold) && isComposited()) || isWrittenAsGroup(*run.getFill(), false);
+    const bool grouped =
+        ((drawnInPlace || bold) && isComposited()) || m_compositing.isWrittenAsGroup(*run.getFill(), false);
     if (grouped)
-        beginGroup({-1, -1, 0}, run.getBounds(false, true));
+        m_compositing.beginGroup({-1, -1, 0}, run.getBounds(false, true));
     // Some readers draw the edges of letters black when they are stroked with a pattern as text.
     const bool strokesText = bold && m_page.writesPDF() && !state().colour.is_pattern();
     if (strokesText) {
-        setBoldPen(1);
+        m_space.setBoldPen(1);
         domSetTextRenderMode(m_ctx, eFilledAndStroked);
     }
     co_await domShowText(run, show_purpose::paint);
@@ -139,27 +143,27 @@ CPaintTask CPainter::writeGlyphs(IDOMGlyphs& run) {
         domSetTextRenderMode(m_ctx, eFilled);
     } else if (bold) {
         const ps_holder outline(m_ctx, outlineOf(run));
-        setBoldPen(run.getFontRenderingEmSize());
-        co_await engine(dev_stroke_current(m_ctx, outline.get().as<rip_path>(), fill_rule::nonzero));
+        m_space.setBoldPen(run.getFontRenderingEmSize());
+        co_await engine(send_stroked_path(m_ctx, outline.get().as<rip_path>(), fill_rule::nonzero));
     }
     // The glyphs of one text object would knock out those of the next run. In a knockout group they are meant to.
-    if (m_page.writesPDF() && ((isComposited() && !m_page.knockout) || state().colour.is_pattern()))
+    if (m_page.writesPDF() && ((isComposited() && !m_around.knockout) || state().colour.is_pattern()))
         check(dev_control(m_ctx, control::adapter_text_end));
     if (grouped)
-        co_await endGroup();
+        co_await m_compositing.endGroup();
     check(gs_newpath(m_ctx));
 }
 
-CPaintTask CPainter::writeInvisibleGlyphs(IDOMGlyphs& run) {
+CPaintTask CText::writeInvisibleGlyphs(IDOMGlyphs& run) {
     if (run.getFontRenderingEmSize() == 0 || !boundsOf(run))
         co_return;
-    const CPlace place = enter(run.getRenderTransform(), run.getClip());
+    const CPlace place = m_space.enter(run.getRenderTransform(), run.getClip());
     if (state().ctm_inv_det != 0)
         co_await showInvisibly(run);
-    co_await leave(place);
+    co_await m_space.leave(place);
 }
 
-CPaintTask CPainter::showInvisibly(const IDOMGlyphs& run) {
+CPaintTask CText::showInvisibly(const IDOMGlyphs& run) {
     domSetTextRenderMode(m_ctx, eInvisible);
     co_await domShowText(run, show_purpose::paint);
     domSetTextRenderMode(m_ctx, eFilled);
@@ -167,7 +171,7 @@ CPaintTask CPainter::showInvisibly(const IDOMGlyphs& run) {
 }
 
 // The markers between the outlines let a device write them as text again.
-CPaintTask CPainter::appendWrittenOutlines(const IDOMGlyphs& run, rip_path* path) {
+CPaintTask CText::appendWrittenOutlines(const IDOMGlyphs& run, rip_path* path) {
     if (run.getFont()->getFontType() == eFontType3 || run.getFontRenderingEmSize() == 0 || state().ctm_inv_det == 0)
         co_return;
     check(gs_newpath(m_ctx));

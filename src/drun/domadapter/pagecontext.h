@@ -4,6 +4,7 @@
 
 #include "controller/edlclassfactory.h"
 #include "dom/resources/domfont.h"
+#include "drun/domadapter/surroundings.h"
 #include "rip/fonts/font.h"
 #include "rip/graphics/transparency.h"
 #include "rip/kernel/domjob.h"
@@ -70,6 +71,10 @@ struct CPageContext : rip::dom_globals {
     // blend in the output's inks, or black text would become four of them.
     bool keepsInks = false;
 
+    // A PDF keeps its layers, whether they are on or not.
+    bool hides(const DrunVexa::IOptionalContentDetails& layers) const {
+        return isVisible && !writesPDF() && !isVisible(layers);
+    }
     bool writesPDF() const { return job_flags & rip::dom_pdf_output; }
     bool writesPostScript() const { return job_flags & rip::dom_postscript_output; }
 
@@ -82,52 +87,48 @@ struct CPageContext : rip::dom_globals {
     }
 
     // ----- the adapter's own
-    rip::tr_params transparency, sentTransparency;
-    int32_t softMaskDepth = 0, lastSoftMask = 0;
+    CSurroundings around;
+    // The devices were last told these.
+    rip::tr_params sentTransparency;
+    bool sentHardEdges = false;
+    eBlackPointCompensation blackPointCompensation = eBPCNone; // eBPCNone means that it is unknown.
+    int32_t lastSoftMask = 0;
+
+    // Leads from pixels to the units of the page, if hairlines are solid.
+    std::optional<Matrix> pixelsToUnits;
     std::set<const IDOMNode*> openContents; // These forms and soft masks are being painted, each within the one before.
     // The page has shown the content of these forms, masks, patterns and glyphs.
     std::unordered_set<const IDOMNode*> shownContents;
     int32_t repeats = 0; // It counts the contents around the current node that the page shows once more.
-    // True in a knockout group and in the groups within it: there even clear marks take away what lies beneath.
-    bool knockout = false;
-    // True within a canvas whose marks are drawn with hard edges.
-    bool hardEdges = false;
-    // Leads from pixels to the units of the page, if hairlines are solid.
-    std::optional<Matrix> pixelsToUnits;
-    // True while a pattern's cell is recorded, which may serve knockout groups, too.
-    bool isInCell = false;
-    // True while the cell of an uncoloured pattern is recorded: it overprints as the mark does that it fills.
-    bool keepsOverprint = false;
-    // True where wholly transparent marks change nothing and are left out.
-    bool dropsClearMarks() const { return !knockout && !isInCell; }
-    // The devices were last told this setting; eBPCNone means that it is unknown.
-    eBlackPointCompensation blackPointCompensation = eBPCNone;
-    shared_ptr<IDOMColorSpace> blendingSpace;
+
+    // ----- The engine has these, and counts them. They are released with the page, or later.
     std::unordered_map<uint64_t, CEngineColorSpace> colorSpaces; // The keys are the spaces' hashes.
+    std::unordered_map<std::string, rip::ps_value> patterns;     // They are known by what they were made of.
+    std::map<const IDOMFunction*, std::pair<shared_ptr<IRCObject>, rip::ps_value>> procedures;
     std::map<std::pair<const IDOMFont*, uint32_t>, CEngineFont> fonts;
     uint64_t drawingsBegun = 0; // A drawing is a page or a band of one.
-    // The patterns are counted, and known by what they were made of.
-    std::unordered_map<std::string, rip::ps_value> patterns;
-    // These are the cells of mirroring brushes, as they are rendered. The flag is true for tiny tiles.
+
+    // ----- What was found out about the page's brushes. It is forgotten with the page.
     struct CMirroredTiles {
         shared_ptr<IDOMBrush> brush;
         shared_ptr<IDOMTilingPatternBrush> tiles;
     };
-    std::map<std::pair<const IDOMBrush*, bool>, CMirroredTiles> mirroredTiles;
-    // These are the cells of uncoloured patterns.
     struct CUncoloredCell {
         bool hasMasks;  // Something in the cell has an opacity mask.
         bool hasColors; // It shows images or shadings, though it shouldn't.
         // Such a cell is painted as it looks in the pattern's colour. The keys are the colours' hashes.
         std::map<uint64_t, shared_ptr<IDOMNode>> colored;
     };
-    std::map<shared_ptr<IDOMNode>, CUncoloredCell> uncoloredCells;
-    std::map<shared_ptr<IDOMNode>, bool> translucentCells; // Whether a pattern's cell has transparency of its own.
-    std::map<shared_ptr<IDOMNode>, bool> cellsWithMaskedImages; // The value tells whether the cell has one.
-    // The procedures are counted.
-    std::map<const IDOMFunction*, std::pair<shared_ptr<IRCObject>, rip::ps_value>> procedures;
-    // These images are known by their source's hash and their size.
-    std::unordered_map<uint64_t, shared_ptr<IRCObject>> resizedMasks;
+    struct CFindings {
+        // These are the cells of mirroring brushes, as they are rendered. The flag is true for tiny tiles.
+        std::map<std::pair<const IDOMBrush*, bool>, CMirroredTiles> mirroredTiles;
+        std::map<shared_ptr<IDOMNode>, CUncoloredCell> uncoloredCells; // These are the cells of uncoloured patterns.
+        // The values tell whether a pattern's cell has transparency of its own, and whether it has a masked image.
+        std::map<shared_ptr<IDOMNode>, bool> translucentCells, cellsWithMaskedImages;
+        // These images are known by their source's hash and their size.
+        std::unordered_map<uint64_t, shared_ptr<IRCObject>> resizedMasks;
+    };
+    CFindings findings;
 };
 
 // Marks a form or soft mask as being painted while it lives. One that is painted within itself would never end.

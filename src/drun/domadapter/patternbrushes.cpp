@@ -1,34 +1,33 @@
 // Brushes that the engine knows as patterns: tiles and shadings; and visual brushes that show their content once.
-#include "dom/paint/domtilingbrush.h"
+#include "drun/domadapter/brushes.h"
 
+#include "common/pdfobjects/pdfobject.h"
 #include "dom/domclone.h"
-#include "dom/paint/domcolor.h"
-#include "dom/paint/domcolorspace.h"
-#include "dom/paint/domfunction.h"
 #include "dom/geometry/domgeometry.h"
-#include "dom/paint/dommaskedbrush.h"
-#include "dom/paint/dommeshshading.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
+#include "dom/paint/domfunction.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "dom/paint/dommeshshading.h"
 #include "dom/paint/domshading.h"
+#include "dom/paint/domtilingbrush.h"
 #include "dom/paint/domvisualbrush.h"
 #include "drun/domadapter/cachekey.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
-#include "drun/domadapter/painter.h"
 #include "drun/domadapter/sdkobject.h"
 #include "drun/domadapter/transparencycheck.h"
-#include "common/pdfobjects/pdfobject.h"
 #include "rip/colour/colour.h"
 #include "rip/displaylist/list.h"
-#include "rip/graphics/transparency.h"
 #include "rip/kernel/numbers.h"
 #include "rip/patterns/patterns.h"
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
+#include <utility>
 
 namespace DIZ::domadapter {
 namespace {
@@ -304,23 +303,23 @@ bool isDegenerate(IDOMBrush& brush) {
                     tile->viewport.height == 0);
 }
 
-shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOf(IDOMBrush& brush) const {
+shared_ptr<IDOMTilingPatternBrush> CBrushes::tilesOf(IDOMBrush& brush) const {
     if (showsOnce(brush))
         return makeSingleCell(m_page.factory, static_cast<IDOMTransformableBrush&>(brush), placementOf(brush)->viewport,
-                              clipBounds());
+                              m_space.clipBounds());
     if (brush.getBrushType() == eVisualBrush)
         return tilesOfVisual(static_cast<IDOMVisualBrush&>(brush));
     return static_cast<IDOMImageBrush&>(brush).getEquivalentTilingBrush(m_page.factory);
 }
 
-shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOfVisual(IDOMVisualBrush& brush) const {
+shared_ptr<IDOMTilingPatternBrush> CBrushes::tilesOfVisual(IDOMVisualBrush& brush) const {
     if (!m_page.targetSpace || brush.getTileMode() == eTileTile)
         return brush.getEquivalentTilingBrush(m_page.factory);
     // Nobody sees which way round a tile lies that is no larger than two pixels.
     const Matrix m = concat(brush.getTransform(), toMatrix(state().ctm));
     const Rect port = brush.getViewport();
     const bool isTiny = std::max(std::hypot(m.a, m.b) * port.width, std::hypot(m.c, m.d) * port.height) <= 2;
-    CPageContext::CMirroredTiles& known = m_page.mirroredTiles[{&brush, isTiny}];
+    CPageContext::CMirroredTiles& known = m_page.findings.mirroredTiles[{&brush, isTiny}];
     if (known.tiles)
         return known.tiles;
     known.brush = &brush;
@@ -330,7 +329,7 @@ shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOfVisual(IDOMVisualBrush& brus
         known.tiles = plain->getEquivalentTilingBrush(m_page.factory);
     } else {
         known.tiles = brush.getEquivalentTilingBrush(m_page.factory);
-        const auto isVisible = [this](const auto& layers) { return !isHidden(layers); };
+        const auto isVisible = [this](const auto& layers) { return !m_page.hides(layers); };
         if (m_page.pageHasTransparency && DIZ::hasTransparency(m_page.factory, *brush.getVisual(), isVisible))
             known.tiles = separateMirrors(m_page.factory, *known.tiles);
     }
@@ -338,14 +337,14 @@ shared_ptr<IDOMTilingPatternBrush> CPainter::tilesOfVisual(IDOMVisualBrush& brus
 }
 
 // A cell that is cut to the clip, as tilesOf does it, differs from band to band, and so do the pixels in it.
-shared_ptr<IDOMBrush> CPainter::fitToMark(shared_ptr<IDOMBrush> brush, Rect bounds) const {
+shared_ptr<IDOMBrush> CBrushes::fitToMark(shared_ptr<IDOMBrush> brush, Rect bounds) const {
     if (m_page.output || !showsOnce(*brush) || isDegenerate(*brush) || bounds.isEmpty() || state().ctm_inv_det == 0)
         return brush;
     constexpr double margin = 3, largest = 100000; // pixels; the engine's coordinates have limits
     transformRectBounds(toMatrix(state().ctm), bounds);
     if (std::max(bounds.width, bounds.height) > largest)
         return brush;
-    const Rect area = boundsInUserSpace(
+    const Rect area = m_space.boundsInUserSpace(
         {bounds.x - margin, bounds.y - margin, bounds.width + 2 * margin, bounds.height + 2 * margin});
     const shared_ptr<IDOMTilingPatternBrush> cell = makeSingleCell(
         m_page.factory, static_cast<IDOMTransformableBrush&>(*brush), placementOf(*brush)->viewport, area);
@@ -357,12 +356,12 @@ shared_ptr<IDOMBrush> CPainter::fitToMark(shared_ptr<IDOMBrush> brush, Rect boun
 
 // Patterns that are meant to show once often have a cell far larger than the page, and a shading in it takes time for
 // each of its pixels. The parts of such a cell that the page shows are returned, and all of any other cell.
-std::vector<Rect> CPainter::findVisibleParts(const CDOMBox& cell, const Matrix& toDevice, float xStep,
+std::vector<Rect> CBrushes::findVisibleParts(const CDOMBox& cell, const Matrix& toDevice, float xStep,
                                              float yStep) const {
     constexpr double muchLarger = 4, margin = 4; // pixels
     constexpr double littleWork = 128 * 128;     // pixels; such a cell may be drawn faster if it is whole
     const device_box& clip = state().clip->box;
-    const Rect page = m_paper ? *m_paper : Rect{clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0};
+    const Rect page = m_space.paper().value_or(Rect{clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0});
     const Rect whole = cell.toRect();
     Rect covered = whole;
     transformRectBounds(toDevice, covered);
@@ -382,17 +381,8 @@ std::vector<Rect> CPainter::findVisibleParts(const CDOMBox& cell, const Matrix& 
     return parts;
 }
 
-// The cell is played once for each tile, and not at all where none is seen. So it leaves the devices as it found them.
-CPaintTask CPainter::paintCell(IDOMNode& cell) {
-    const eBlackPointCompensation before = m_page.blackPointCompensation;
-    const CShownContent shown(m_page, &cell);
-    co_await paintNodes(&cell);
-    if (!m_page.output && before != eBPCNone)
-        setRenderingIntent({eIntentNone, before}, nullptr);
-}
-
 // Makes it the current colour's pattern; `cached` keeps it for the page.
-CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* cached) {
+CPaintTask CBrushes::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* cached) {
     const ps_holder matrix(m_ctx, matrixArray(m_ctx, m));
     ps_value instance{rip_status::ok};
     co_await engine(pattern_make(m_ctx, dictionary, matrix.get(), instance));
@@ -402,8 +392,8 @@ CPaintTask CPainter::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* 
     *++m_ctx->op = instance;
 }
 
-CPageContext::CUncoloredCell& CPainter::examineUncoloredCell(const shared_ptr<IDOMNode>& cell) {
-    const auto [known, isNew] = m_page.uncoloredCells.try_emplace(cell);
+CPageContext::CUncoloredCell& CBrushes::examineUncoloredCell(const shared_ptr<IDOMNode>& cell) {
+    const auto [known, isNew] = m_page.findings.uncoloredCells.try_emplace(cell);
     if (isNew) {
         known->second.hasMasks = containsNode(*cell, [](IDOMNode& node) { return bool(getOpacityMaskOf(node)); });
         known->second.hasColors = showsPictures(*cell);
@@ -412,20 +402,22 @@ CPageContext::CUncoloredCell& CPainter::examineUncoloredCell(const shared_ptr<ID
 }
 
 // A tiling pattern, as the engine is to have it.
-struct CPainter::CTiling {
+struct CBrushes::CTiling {
     shared_ptr<IDOMNode> visual;
     int type;
     CDOMBox area;
     std::vector<Rect> parts; // Only these parts of the cell are seen.
     float xStep, yStep;
     Matrix matrix;
-    bool uncolored;
-    int32_t profile;     // An uncoloured pattern has this profile, or -1.
+    bool takesColor; // The marks of the cell have the colour of the painted mark, which is `color`.
+    bool uncolored;  // The engine gives them that colour. Otherwise it is in force while the cell is drawn.
+    CEngineColorSpace space;
+    std::vector<float> color;
     bool keepsOverprint; // The marks of the cell overprint as the painted mark does, because they take its colour.
     bool dropsFunctions; // The transfer functions of the painted mark don't hold in the cell.
 };
 
-CPaintTask CPainter::makeTiling(const CTiling& tiling, ps_value& made) {
+CPaintTask CBrushes::makeTiling(const CTiling& tiling, ps_value& made) {
     CDictBuilder pattern(m_ctx, 0);
     pattern.put("PatternType"_n, ps_value::of_int(1));
     pattern.put("PaintType"_n, ps_value::of_int(tiling.uncolored ? 2 : 1));
@@ -433,24 +425,25 @@ CPaintTask CPainter::makeTiling(const CTiling& tiling, ps_value& made) {
     pattern.put("BBox"_n, box(m_ctx, tiling.area));
     pattern.put("XStep"_n, ps_value::of_real(tiling.xStep));
     pattern.put("YStep"_n, ps_value::of_real(tiling.yStep));
-    if (tiling.uncolored && tiling.profile >= 0)
-        pattern.put("ICCBased"_n, ps_value::of_int(tiling.profile));
+    if (tiling.uncolored && tiling.space.profile >= 0)
+        pattern.put("ICCBased"_n, ps_value::of_int(tiling.space.profile));
     check(pushSDKObject(m_ctx, tiling.visual.get()));
     pattern.put("DOMNode"_n, *m_ctx->op--);
     pattern.put("PaintProc"_n, cellProcedure(m_ctx, tiling.parts));
     // The cell is recorded by itself: how the mark is composited applies to all its tiles together.
-    const tr_params ofMark = std::exchange(m_page.transparency, {});
+    const CSurroundingsGuard around(m_around);
+    m_around.transparency = {};
+    m_around.knockout = false;
+    m_around.isInCell = !m_page.output;
     const tr_params sent = std::exchange(m_page.sentTransparency, {});
-    const bool knockout = std::exchange(m_page.knockout, false);
-    const bool wasInCell = std::exchange(m_page.isInCell, !m_page.output);
     const bool isolates = tiling.dropsFunctions || (state().overprint() && !tiling.keepsOverprint);
     if (isolates)
         check(gs_push(m_ctx));
-    const bool keptOverprint = std::exchange(m_page.keepsOverprint, tiling.keepsOverprint);
+    m_around.keepsOverprint = tiling.keepsOverprint;
     if (!tiling.keepsOverprint)
-        co_await setOverprint(false, false);
+        co_await m_colors.setOverprint(false, false);
     if (tiling.dropsFunctions)
-        co_await dropDeviceFunctions();
+        co_await m_colors.dropDeviceFunctions();
     {
         const CListLimit limit(m_ctx, m_page.patternListLimit);
         co_await setPattern(pattern.dict, tiling.matrix, &made);
@@ -459,26 +452,81 @@ CPaintTask CPainter::makeTiling(const CTiling& tiling, ps_value& made) {
         co_await engine(gs_pop(m_ctx));
     if (m_page.output) // each stream has its own
         m_page.blackPointCompensation = eBPCNone;
-    m_page.transparency = ofMark;
     m_page.sentTransparency = sent;
-    m_page.knockout = knockout;
-    m_page.isInCell = wasInCell;
-    m_page.keepsOverprint = keptOverprint;
 }
 
-CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use) {
-    CDOMBox area = brush.getBBox();
-    const shared_ptr<IDOMNode> visual = brush.getVisual();
-    float xStep, yStep;
-    brush.getStep(xStep, yStep);
-    if (!visual || area.llx == area.urx || area.lly == area.ury) {
+// Returns false if the clip shows nothing of the tiles.
+bool CBrushes::placeTiling(const IDOMTilingPatternBrush& brush, CTiling& tiling) const {
+    const Matrix toDevice = toMatrix(state().ctm);
+    tiling.matrix = nearby(brush.getTransform(), toDevice, tiling.area, tiling.xStep, tiling.yStep);
+    if (m_page.targetSpace)
+        tiling.matrix = atLeastOnePixel(tiling.matrix, toDevice, tiling.xStep, tiling.yStep);
+    tiling.parts = {tiling.area.toRect()};
+    if (m_page.output)
+        return true;
+    tiling.parts = findVisibleParts(tiling.area, concat(tiling.matrix, toDevice), tiling.xStep, tiling.yStep);
+    if (tiling.parts.size() == 1) {
+        const Rect& part = tiling.parts[0];
+        tiling.area = {part.x, part.y, part.x + part.width, part.y + part.height};
+    }
+    return !tiling.parts.empty(); // Only the gap between two cells may be seen.
+}
+
+// The caller owns the reference to the space.
+CPaintTask CBrushes::takeCurrentColor(CTiling& tiling) {
+    co_await engine(ps_exec(m_ctx, "currentcolor"_xn));
+    const int n = colour_ncomps(state().colour);
+    tiling.color.resize(static_cast<size_t>(n));
+    check(ps_pop_floats(m_ctx, m_ctx->op - n + 1, tiling.color.data(), n));
+    ps_pop(m_ctx, n);
+    tiling.space = {ps_ref(state().colour.space), state().colour.icc_index};
+}
+
+// Marks share a pattern where nothing of this differs.
+CCacheKey CBrushes::keyOfTiling(const CTiling& tiling) const {
+    CCacheKey key;
+    key.add(tiling.visual.get());
+    key.add(tiling.area);
+    for (const Rect& part : tiling.parts)
+        key.add(part);
+    key.add(tiling.xStep);
+    key.add(tiling.yStep);
+    key.add(tiling.uncolored);
+    if (tiling.takesColor && !tiling.uncolored) {
+        key.add(tiling.space.space);
+        key.add(tiling.space.profile);
+        for (const float component : tiling.color)
+            key.add(component);
+    }
+    if (m_page.output) {
+        key.addPlace(concat(tiling.matrix, toMatrix(state().ctm)));
+    } else {
+        key.add(tiling.matrix);
+        key.add(state().ctm);
+        key.add(m_page.blackPointCompensation);
+    }
+    if (tiling.keepsOverprint)
+        key.add(std::array{state().overprint(), state().overprint_mode()});
+    if (tiling.uncolored) {
+        key.add(state().transfer);
+        key.add(tiling.space.profile); // The pattern's dictionary has it.
+    }
+    return key;
+}
+
+CPaintTask CBrushes::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use) {
+    CTiling tiling{};
+    tiling.visual = brush.getVisual();
+    tiling.area = brush.getBBox();
+    brush.getStep(tiling.xStep, tiling.yStep);
+    if (!tiling.visual || tiling.area.llx == tiling.area.urx || tiling.area.lly == tiling.area.ury) {
         use = eBrushUse::nothing;
         co_return;
     }
-    const bool takesColor = brush.getPaintType() == IDOMTilingPatternBrush::eUncolored;
-    if (const shared_ptr<IDOMColor> given = brush.getPatternColor(); given && examineUncoloredCell(visual).hasColors) {
+    const shared_ptr<IDOMColor> given = brush.getPatternColor();
+    if (given && examineUncoloredCell(tiling.visual).hasColors) {
         // Marks that share a cell and a colour share the pattern, too.
-        shared_ptr<IDOMNode>& content = examineUncoloredCell(visual).colored[given->hashOrThrow()];
+        shared_ptr<IDOMNode>& content = examineUncoloredCell(tiling.visual).colored[given->hashOrThrow()];
         if (!content)
             content = brush.getColoredTilingBrush(m_page.factory)->getVisual();
         const shared_ptr<IDOMTilingPatternBrush> colored = cloneObject(brush, m_page.factory);
@@ -487,126 +535,76 @@ CPaintTask CPainter::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         co_await setTiling(*colored, management, use);
         co_return;
     }
+    tiling.takesColor = brush.getPaintType() == IDOMTilingPatternBrush::eUncolored;
     // The engine's uncoloured cells have no colours at all, but masks need theirs.
-    const bool uncolored = takesColor && !examineUncoloredCell(visual).hasMasks;
-    CEngineColorSpace colorSpace;
-    std::vector<float> color;
-    if (takesColor) {
-        if (const shared_ptr<IDOMColor> given = brush.getPatternColor())
-            co_await setColor(given, management);
-        const colour_record& current = state().colour;
-        colorSpace = {ps_ref(current.space), current.icc_index};
-        co_await engine(ps_exec(m_ctx, "currentcolor"_xn));
-        const int n = colour_ncomps(state().colour);
-        color.resize(static_cast<size_t>(n));
-        check(ps_pop_floats(m_ctx, m_ctx->op - n + 1, color.data(), n));
-        ps_pop(m_ctx, n);
+    tiling.uncolored = tiling.takesColor && !examineUncoloredCell(tiling.visual).hasMasks;
+    if (tiling.takesColor) {
+        if (given)
+            co_await m_colors.setColor(given, management);
+        co_await takeCurrentColor(tiling);
     }
-    const ps_holder space(m_ctx, colorSpace.space);
-
-    Matrix matrix = nearby(brush.getTransform(), toMatrix(state().ctm), area, xStep, yStep);
-    if (m_page.targetSpace)
-        matrix = atLeastOnePixel(matrix, toMatrix(state().ctm), xStep, yStep);
-    std::vector<Rect> parts{area.toRect()};
-    if (!m_page.output) {
-        parts = findVisibleParts(area, concat(matrix, toMatrix(state().ctm)), xStep, yStep);
-        if (parts.empty()) { // Only the gap between two cells is seen.
-            use = eBrushUse::nothing;
-            co_return;
-        }
-        if (parts.size() == 1)
-            area = {parts[0].x, parts[0].y, parts[0].x + parts[0].width, parts[0].y + parts[0].height};
+    const ps_holder space(m_ctx, tiling.space.space);
+    if (!placeTiling(brush, tiling)) {
+        use = eBrushUse::nothing;
+        co_return;
     }
-    CCacheKey key;
-    key.add(visual.get());
-    key.add(area);
-    for (const Rect& part : parts)
-        key.add(part);
-    key.add(xStep);
-    key.add(yStep);
-    key.add(uncolored);
-    if (takesColor && !uncolored) {
-        key.add(colorSpace.space);
-        key.add(colorSpace.profile);
-        for (const float component : color)
-            key.add(component);
-    }
-    if (m_page.output) {
-        key.addPlace(concat(matrix, toMatrix(state().ctm)));
-    } else {
-        key.add(matrix);
-        key.add(state().ctm);
-        // The cell counts on the black point compensation that it finds. A request to the devices within the cell would
-        // make the engine draw the tiles one by one.
-        if (!takesColor || !brush.getPatternColor())
-            setRenderingIntent(management, nullptr);
-        key.add(m_page.blackPointCompensation);
-    }
+    // The cell counts on the black point compensation that it finds. A request to the devices within the cell would
+    // make the engine draw the tiles one by one.
+    if (!m_page.output && !(tiling.takesColor && given))
+        m_colors.setRenderingIntent(management, nullptr);
     // The functions of the mark go with the mark's colour, which a coloured cell doesn't take.
-    const bool dropsFunctions = !uncolored && !(state().state_flags & state_default_transfer);
-    const bool keepsOverprint = takesColor && !m_page.output;
-    if (keepsOverprint)
-        key.add(std::array{state().overprint(), state().overprint_mode()});
-    if (uncolored) {
-        key.add(state().transfer);
-        key.add(colorSpace.profile); // The pattern's dictionary has it.
-    }
+    tiling.dropsFunctions = !tiling.uncolored && !(state().state_flags & state_default_transfer);
+    tiling.keepsOverprint = tiling.takesColor && !m_page.output;
+
+    const CCacheKey key = keyOfTiling(tiling);
     if (const auto known = m_page.patterns.find(key.bytes); known != m_page.patterns.end()) {
-        check(ps_ostack_reserve(m_ctx, 1));
-        *++m_ctx->op = ps_ref(known->second);
+        check(ps_push_ref(m_ctx, known->second));
     } else {
         // Mirrored tiles may hold others, and that a dozen times over. Each place needs a pattern of its own. Symbols
         // with a hatch may stand on a map in great numbers, but seldom within other content that repeats.
         // Making it takes as long as this many marks, and a cell that is drawn needs a display list.
         const double workForPattern = m_page.output ? 150 : 1000;
-        if (m_page.repeats > 1 && !countWork(workForPattern)) {
+        if (m_page.repeats > 1 && !m_work.countWork(workForPattern)) {
             use = eBrushUse::nothing;
             co_return;
         }
-        const int type =
+        tiling.type =
             m_page.exactPatternSteps ? int(IDOMTilingPatternBrush::eNoDistortion) : int(brush.getTilingType());
-        const CTiling tiling{.visual = visual,
-                             .type = type,
-                             .area = area,
-                             .parts = std::move(parts),
-                             .xStep = xStep,
-                             .yStep = yStep,
-                             .matrix = matrix,
-                             .uncolored = uncolored,
-                             .profile = colorSpace.profile,
-                             .keepsOverprint = keepsOverprint,
-                             .dropsFunctions = dropsFunctions};
         ps_value made{rip_status::ok};
         co_await makeTiling(tiling, made);
         // There is no limit as for shadings: the page's display list keeps these patterns anyway, and they would only
         // be made again.
         m_page.patterns.emplace(key.bytes, made);
     }
-    if (!uncolored) {
+    if (tiling.uncolored)
+        co_await setUncoloredPattern(tiling);
+    else
         co_await engine(ps_exec(m_ctx, "setpattern"_xn));
-        co_return;
-    }
+}
+
+// Takes the pattern from the operand stack.
+CPaintTask CBrushes::setUncoloredPattern(const CTiling& tiling) {
     const ps_value pattern = *m_ctx->op--;
     const ps_holder held(m_ctx, pattern);
     CArrayBuilder array(m_ctx, 2);
     array.set(0, "Pattern"_n);
-    array.set(1, ps_ref(colorSpace.space));
+    array.set(1, ps_ref(tiling.space.space));
     co_await engine(colour_set_space(m_ctx, array.array));
-    state().colour.icc_index = colorSpace.profile;
+    state().colour.icc_index = tiling.space.profile;
     const bool indexed = state().colour.flags & cspace_indexed;
-    check(ps_ostack_reserve(m_ctx, static_cast<int>(color.size()) + 1));
-    for (const float v : color)
+    check(ps_ostack_reserve(m_ctx, static_cast<int>(tiling.color.size()) + 1));
+    for (const float v : tiling.color)
         *++m_ctx->op = indexed ? ps_value::of_int(std::lround(v)) : ps_value::of_real(v);
     *++m_ctx->op = ps_ref(pattern);
     co_await engine(ps_exec(m_ctx, "setcolor"_xn));
 }
 
-CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management) {
+CPaintTask CBrushes::setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management) {
     // What has shrunk to a line, such as an ellipse without a width, leaves only the background to see. Readers of what
     // we write would draw nothing at all.
     if (const shared_ptr<IDOMColor> background = brush.getBackground();
         background && brush.getTransform().determinant() == 0) {
-        co_await setColor(background, management);
+        co_await m_colors.setColor(background, management);
         co_return;
     }
     if (m_page.output) {
@@ -617,12 +615,12 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
     }
     const shared_ptr<IDOMColorSpace> space = brush.getColorSpace();
     const shared_ptr<IDOMFunction> function = brush.getFunction();
-    setRenderingIntent(management, space.get());
-    if (!findColorSpace(space))
-        co_await makeColorSpace(space);
-    const CEngineColorSpace engineSpace = *findColorSpace(space);
+    m_colors.setRenderingIntent(management, space.get());
+    if (!m_colors.findColorSpace(space))
+        co_await m_colors.makeColorSpace(space);
+    const CEngineColorSpace engineSpace = *m_colors.findColorSpace(space);
 
-    const IDOMColorSpace* const scaled = scaledSpace(space.get());
+    const IDOMColorSpace* const scaled = m_colors.scaledSpace(space.get());
 
     // Meshes are large, and a writer has to tell each new shading from those that it has written.
     CCacheKey key;
@@ -650,7 +648,7 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
     if (CDOMBox area; brush.getBBox(area))
         shading.put("BBox"_n, box(m_ctx, area));
     if (const shared_ptr<IDOMColor> background = brush.getBackground())
-        shading.put("Background"_n, numberArray(m_ctx, componentsOf(*background, *space)));
+        shading.put("Background"_n, numberArray(m_ctx, m_colors.componentsOf(*background, *space)));
     if (function)
         shading.put("Function"_n, shadingFunction(m_ctx, function, scaled));
     if (m_page.output && brush.getAntiAlias())
@@ -677,33 +675,6 @@ CPaintTask CPainter::setShading(IDOMShadingPatternBrush& brush, const CColorMana
         m_page.patterns.emplace(key.bytes, made);
     }
     co_await engine(ps_exec(m_ctx, "setpattern"_xn));
-}
-
-// The clip is the shape to fill; the caller keeps the graphics state.
-CPaintTask CPainter::paintVisual(IDOMVisualBrush& brush) {
-    const Rect from = brush.getViewbox(), to = brush.getViewport();
-    const shared_ptr<IDOMNode> visual = brush.getVisual();
-    if (!visual || from.width == 0 || from.height == 0)
-        co_return;
-    const double sx = to.width / from.width, sy = to.height / from.height;
-    const rip_matrix before = state().user_ctm;
-    concatTransform(concat(Matrix{sx, 0, 0, sy, to.x - sx * from.x, to.y - sy * from.y}, brush.getTransform()));
-    rip_path* frame = makePath(*IDOMPathGeometry::createFromRect(m_page.factory, from), true);
-    const ps_holder held(m_ctx, frame);
-    clip(frame, eFillNonZero);
-    if (!clipIsEmpty()) {
-        // Each node sets its own transparency: that of the brush and its path needs a group.
-        const bool grouped = isComposited();
-        if (grouped) {
-            sendTransparency();
-            beginGroup({-1, -1, 0}, from);
-        }
-        const CShownContent shown(m_page, visual.get());
-        co_await paintNodes(visual.get());
-        if (grouped)
-            co_await endGroup();
-    }
-    setTransform(before);
 }
 
 } // namespace DIZ::domadapter

@@ -14,7 +14,7 @@
 #include "dom/nodes/domsearch.h"
 #include "dom/nodes/treewalk.h"
 #include "dom/nodes/contentdetails.h"
-#include "drun/domadapter/painter.h"
+#include "drun/domadapter/brushmasks.h"
 #include "dom/paint/domcolorspace.h"
 
 #include <algorithm>

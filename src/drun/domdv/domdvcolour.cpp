@@ -7,6 +7,7 @@
 #include "common/libcmm/colormanager.h"
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "controller/text/numbertext.h"
 #include "controller/values/edlhash.h"
 #include "controller/streams/edlstream.h"
@@ -199,6 +200,9 @@ private:
         // Entries that a short table doesn't have are 0.
         const std::string_view bytes = table.get().as<rip::ps_string>()->text();
         data.samples.resize(n * (uint32_t(last) + 1));
+        if (bytes.size() < data.samples.size())
+            reportLoss({"palette is cut short; some of its colours are wrong",
+                        "palettes are cut short; some of their colours are wrong"});
         std::copy_n(bytes.begin(), std::min<size_t>(bytes.size(), data.samples.size()), data.samples.begin());
         return IDOMColorSpaceIndexed::create(m_factory, base, IDOMSampledFunction::create(m_factory, data));
     }
@@ -314,17 +318,19 @@ private:
         try {
             const shared_ptr<IDOMColorSpaceICCBased> profiled = m_device.makeICCBasedSpace(bytes->bytes, bytes->length);
             // A profile for other components belongs to another document.
-            if (alternate)
-                return alternate->getNumComponents() == profiled->getNumComponents()
-                           ? IDOMColorSpaceICCBased::create(m_factory, profiled->getProfile(), alternate)
-                           : alternate;
-            if (!isCounted || components == profiled->getNumComponents())
+            const auto profiledComponents = profiled->getNumComponents();
+            if (alternate && alternate->getNumComponents() == profiledComponents)
+                return IDOMColorSpaceICCBased::create(m_factory, profiled->getProfile(), alternate);
+            if (!alternate && (!isCounted || components == profiledComponents))
                 return profiled;
         } catch (const IEDLError& error) {
             if (error.getErrorCode() != errBadColorSpace && error.getErrorCode() != errGeneral)
                 throw;
         }
         // Without a profile that fits, the space is what it stands in for.
+        uint64_t key = 0;
+        hashBytes(bytes->bytes, bytes->length, key);
+        reportProfile(key);
         if (alternate)
             return alternate;
         return isCounted ? m_device.getSpaceOfComponents(components) : nullptr;
@@ -574,7 +580,7 @@ shared_ptr<IDOMColorSpace> CDomDevice::getColourSpace(ps_value given) {
     if (shared_ptr<IDOMColorSpace> device = getDeviceColourSpace(given))
         return device;
     if (given == m_lastSpace && rip::ps_is_array(given))
-        return m_lastDOMSpace;
+        return handOut(m_lastKnownSpace);
     const ps_holder space(m_context, resolve(given));
     if (space.get().is_name())
         if (shared_ptr<IDOMColorSpace> device = getDeviceColourSpace(space.get()))
@@ -590,31 +596,42 @@ shared_ptr<IDOMColorSpace> CDomDevice::getColourSpace(ps_value given) {
 
     const ps_holder digest(m_context, rip::ps_object_digest(m_context, space.get()));
     const std::string key(rip::ps_is_string(digest.get()) ? digest.get().as<rip::ps_string>()->text() : "");
-    shared_ptr<IDOMColorSpace> result;
+    CKnownSpace result;
     if (const auto known = m_colourSpaces.find(key); known != m_colourSpaces.end()) {
         result = known->second;
     } else {
         if (m_spaceDepth > deepestSpace)
             throwError(errUndefined);
         ++m_spaceDepth;
+        const auto losses = std::make_shared<CLossReport>();
         try {
-            result = CColourSpaceReader(*this, array).read(family.get().literal());
+            const CLossScope scope(losses.get());
+            result.space = CColourSpaceReader(*this, array).read(family.get().literal());
         } catch (...) {
             --m_spaceDepth;
+            losses->repeat();
             throw;
         }
         --m_spaceDepth;
-        if (!result)
+        if (!result.space)
             throwError(errBadColorSpace, "Unable to create color space from PDF color space");
+        if (!losses->isEmpty())
+            result.losses = losses;
         if (!key.empty())
             m_colourSpaces[key] = result;
     }
     if (rip::ps_is_array(given)) {
         rip::ps_ref(given);
         rip::ps_unref(m_context, std::exchange(m_lastSpace, given));
-        m_lastDOMSpace = result;
+        m_lastKnownSpace = result;
     }
-    return result;
+    return handOut(result);
+}
+
+const shared_ptr<IDOMColorSpace>& CDomDevice::handOut(const CKnownSpace& known) {
+    if (CLossReport* const report = known.losses ? CLossScope::getCurrent() : nullptr)
+        known.losses->addTo(*report);
+    return known.space;
 }
 
 shared_ptr<IDOMColorSpace> CDomDevice::getColourSpaceForColour(const rip::colour_record& colour) {
@@ -655,19 +672,27 @@ int32_t CDomDevice::registerICCProfile(const uint8_t* bytes, int32_t length) {
                 throw;
             // Colours that name it keep the space that they have.
         }
-        m_profiles.push_back(space);
+        m_profiles.push_back({key, space});
     }
     return known->second;
+}
+
+// Forms that are painted in such colours are still shared.
+void CDomDevice::reportProfile(uint64_t key) {
+    if (CLossReport* const report = CLossScope::getCurrent())
+        report->add(lossOfProfile, {}, key);
 }
 
 shared_ptr<IDOMColorSpace> CDomDevice::getICCBasedSpaceForProfile(int32_t index) const {
     if (index < 1 || size_t(index) > m_profiles.size())
         throwError(errBadArguments);
-    return m_profiles[size_t(index) - 1];
+    return m_profiles[size_t(index) - 1].space;
 }
 
 shared_ptr<IDOMColorSpace> CDomDevice::applyICCProfile(const shared_ptr<IDOMColorSpace>& space, int32_t index) {
     const shared_ptr<IDOMColorSpace> profiled = getICCBasedSpaceForProfile(index);
+    if (!profiled)
+        reportProfile(m_profiles[size_t(index) - 1].key);
     uint64_t key = 0;
     if (!space->hash(key))
         throwError(errUndefined);

@@ -14,12 +14,14 @@
 #include "drun/domdv/devicefunctions.h"
 
 #include <map>
+#include <memory>
 #include <span>
 #include <string>
 #include <unordered_map>
 #include <vector>
 
 namespace DIZ {
+class CLossReport;
 class IDOMForm;
 class IDOMSoftMaskBrush;
 } // namespace DIZ
@@ -223,16 +225,28 @@ private:
     std::unordered_map<uint64_t, CDrawnSoftMask> m_drawnSoftMasks; // The key is that of the mask's origin.
 
     shared_ptr<DIZ::IDOMColorSpace> m_gray, m_rgb, m_cmyk;
+    struct CKnownSpace {
+        shared_ptr<DIZ::IDOMColorSpace> space;
+        std::shared_ptr<const DIZ::CLossReport> losses; // Null if its description is sound.
+    };
+    // Every page is told what the spaces of its colours have lost.
+    static const shared_ptr<DIZ::IDOMColorSpace>& handOut(const CKnownSpace& known);
     // The key is a digest of the space's array.
-    std::map<std::string, shared_ptr<DIZ::IDOMColorSpace>> m_colourSpaces;
+    std::map<std::string, CKnownSpace> m_colourSpaces;
     // This is the array that was converted last, since the next colour is mostly in the same space. The device holds a
     // reference to it.
     rip::ps_value m_lastSpace = rip::rip_status::ok;
-    shared_ptr<DIZ::IDOMColorSpace> m_lastDOMSpace;
+    CKnownSpace m_lastKnownSpace;
     // This counts the spaces that are being converted inside one another.
     int m_spaceDepth = 0;
+    // Tells of a profile that is of no use for its colours. It is known by a hash of its bytes.
+    static void reportProfile(uint64_t key);
     // These are the spaces of the profiles that the engine has registered; those of useless profiles are null.
-    std::vector<shared_ptr<DIZ::IDOMColorSpace>> m_profiles;
+    struct CProfile {
+        uint64_t key;
+        shared_ptr<DIZ::IDOMColorSpace> space;
+    };
+    std::vector<CProfile> m_profiles;
     // The key is a hash of the bytes.
     std::map<uint64_t, int32_t> m_profileNumbers;
     std::map<uint64_t, shared_ptr<DIZ::IDOMColorSpace>> m_profiledSpaces;

@@ -1,6 +1,7 @@
 #include "drunvexa/modules/patternenlarger.h"
 
 #include "common/libpack/imagecodec.h"
+#include "controller/attempt.h"
 #include "controller/values/edlcache.h"
 #include "dom/domclassid.h"
 #include "dom/domregister.h"
@@ -67,20 +68,9 @@ public:
     Brush transformImageBrush(Ref<IDOMImageBrush> brush, const State&) override {
         if (!isTiledBitmap(*brush))
             return brush;
-        const shared_ptr<IDOMImage> image = brush->getImageSource();
-        const shared_ptr<IImageFrame> frame = image->getImageFrame(getFactory());
-        const uint32_t times = mostPixels / std::max(frame->getWidth(), frame->getHeight());
-        if (times < 2)
-            return brush;
-        CTile known;
-        if (!m_tiles.contains(keyOf(image), known)) {
-            known = {image, repeatImage(getFactory(), *image, times)};
-            m_tiles.insert(keyOf(image), known);
-        }
-        const Rect tile = brush->getViewport();
-        return IDOMImageBrush::create(getFactory(), known.large, emptyRect,
-                                      {tile.x, tile.y, tile.width * times, tile.height * times}, brush->getTransform(),
-                                      brush->getOpacity(), eTileTile);
+        // Whoever writes an image that can't be read reports what is wrong.
+        const Brush result = attempt([&] { return enlargeTile(*brush); });
+        return result ? result : Brush(brush);
     }
 
     Brush transformTilingPatternBrush(Ref<IDOMTilingPatternBrush> brush, const State&) override {
@@ -118,16 +108,35 @@ private:
         return uint64_t(reinterpret_cast<uintptr_t>(object.get()));
     }
 
+    // Returns null for a tile that is large enough.
+    Brush enlargeTile(const IDOMImageBrush& brush) {
+        const shared_ptr<IDOMImage> image = brush.getImageSource();
+        const shared_ptr<IImageFrame> frame = image->getImageFrame(getFactory());
+        const uint32_t times = mostPixels / std::max(frame->getWidth(), frame->getHeight());
+        if (times < 2)
+            return nullptr;
+        CTile known;
+        if (!m_tiles.contains(keyOf(image), known)) {
+            known = {image, repeatImage(getFactory(), *image, times)};
+            m_tiles.insert(keyOf(image), known);
+        }
+        const Rect tile = brush.getViewport();
+        return IDOMImageBrush::create(getFactory(), known.large, emptyRect,
+                                      {tile.x, tile.y, tile.width * times, tile.height * times}, brush.getTransform(),
+                                      brush.getOpacity(), eTileTile);
+    }
+
     // Returns null for a cell that isn't made of bitmaps which fill it.
     Node enlargeCell(Ref<IDOMNode> cell, const Rect& area, uint32_t times) {
         if (CCell known; m_cells.contains(keyOf(cell), known))
             return known.large;
         const auto group = dynamicCast<IDOMGroup>(cell);
-        const bool isPlain = group && group->getNodeType() == eNodeGroup && group->getRenderTransform() == Matrix() &&
-                             !group->getClip() && group->hasChildren();
+        if (!group || group->getNodeType() != eNodeGroup || group->getRenderTransform() != Matrix() ||
+            group->getClip() || !group->hasChildren())
+            return nullptr;
         const Rect large{0, 0, area.width * times, area.height * times};
         const shared_ptr<IDOMPathGeometry> outline = IDOMPathGeometry::createFromRect(getFactory(), large);
-        Node result = isPlain ? IDOMGroup::create(getFactory()) : nullptr;
+        Node result = IDOMGroup::create(getFactory());
         for (IDOMNode* child = cell->firstChild(); child && result; child = child->nextSibling()) {
             const shared_ptr<IDOMImageBrush> bitmap = findBitmap(*child, area);
             if (bitmap)

@@ -39,7 +39,7 @@ bool beginsWithHeader(const shared_ptr<IInputStream>& file) {
 } // namespace
 
 void CUpdatedFile::keepInheritedResources(const CPDFReference& page, IPDFDictionary& dictionary) const {
-    constexpr int deepestTree = 100;
+    constexpr int deepestTree = 1000; // A damaged node may lie above itself.
     shared_ptr<IPDFReference> node = IPDFReference::create(page);
     for (int depth = 0; node && !dictionary.get("Resources") && depth < deepestTree; ++depth) {
         const auto entries = dynamicCast<IPDFDictionary>(source->getPDFObject(node));
@@ -81,8 +81,7 @@ std::optional<CUpdatedFile> prepareIncrementalOutput(const shared_ptr<IDocumentA
     if (!pages || !pages->get("Kids"))
         return std::nullopt;
 
-    if (!stream->isOpen())
-        stream->open();
+    stream->openUnlessReady();
     const int64_t length = IInputStream::copyToOpen(file, stream);
     return CUpdatedFile{whole->getSource(), length, fields.crossReferenceIsStream, version < options.version};
 }

@@ -22,8 +22,6 @@ namespace {
 // Enough for the fonts and pictures that pages share, and no more however many pages there are.
 constexpr uint64_t cacheBytes = 32 << 20, cacheEntries = 512;
 
-constexpr CLossKind lossProfile{"colour profile is damaged and was ignored",
-                                "colour profiles are damaged and were ignored"};
 constexpr CLossKind lossPart{"font, image or profile is damaged and was used as far as it can be read",
                              "fonts, images or profiles are damaged and were used as far as they can be read"};
 
@@ -138,7 +136,7 @@ shared_ptr<IDOMColorSpace> CXPSResources::getColorSpace(const CEDLString& profil
     };
     const auto space = dynamicCast<IDOMColorSpace>(getCached("space", profileName, makeSpace));
     if (!space && dynamicCast<IDOMICCProfile>(getObject(profileName)))
-        reportLoss(lossProfile, profileName);
+        reportLoss(lossOfProfile, profileName);
     return space;
 }
 

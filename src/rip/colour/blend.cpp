@@ -183,7 +183,7 @@ ps_value blend_job::run(rip_context* ctx) {
         switch (stage) {
         case begin:
             stage = data;
-            status = dev_fwd_slot10(ctx, &image, node);
+            status = send_image_begin(ctx, &image, node);
             if (status == rip_status::handled) {
                 stage = done;
                 status = rip_status::ok;
@@ -203,11 +203,11 @@ ps_value blend_job::run(rip_context* ctx) {
             image.row = image.row_count = row++;
             image.has_row = true;
             image.row_data = shaped || noise ? line.data() : ramp.samples.data();
-            status = dev_fwd_slot12(ctx, &image, node);
+            status = send_image_data(ctx, &image, node);
             break;
         case end:
             stage = done;
-            status = dev_fwd_slot11(ctx, node);
+            status = send_image_end(ctx, node);
             break;
         case done:
             return rip_status::ok;
@@ -260,11 +260,11 @@ rip_status fill(rip_context* ctx, rip_path* outline, const colour_record& space,
     }
     static_cast<void>(colour_derive_levels(ctx, c, (c.flags & cspace_ncomps) | colour_derive_only, false, false));
     const colour_record before = std::exchange(gs->colour, c);
-    rip_status status = dev_fwd_slot0(ctx, reason_before_fill, node);
+    rip_status status = send_colour(ctx, reason_before_fill, node);
     if (!failed(status))
-        status = dev_fwd_fill(ctx, outline, fill_rule::nonzero, node);
+        status = send_filled_path(ctx, outline, fill_rule::nonzero, node);
     gs->colour = before;
-    const rip_status again = dev_fwd_slot0(ctx, reason_setup, node);
+    const rip_status again = send_colour(ctx, reason_setup, node);
     return failed(status) ? status : again;
 }
 
@@ -409,17 +409,17 @@ rip_status blend(rip_context* ctx, const blend_params& params, dev_node* node, b
 
 } // namespace
 
-rip_status dev_fwd_slot20(rip_context* ctx, const blend_params& params, dev_node* node) {
+rip_status send_blend(rip_context* ctx, const blend_params& params, dev_node* node) {
     return blend(ctx, params, node, false);
 }
-rip_status dev_fwd_slot21(rip_context* ctx, const blend_params& params, dev_node* node) {
+rip_status send_blend_shaped(rip_context* ctx, const blend_params& params, dev_node* node) {
     return blend(ctx, params, node, true);
 }
-rip_status dev_blend_current(rip_context* ctx, const blend_params& params) {
-    return dev_fwd_slot20(ctx, params, ctx->gs->device_chain);
+rip_status send_blend(rip_context* ctx, const blend_params& params) {
+    return send_blend(ctx, params, ctx->gs->device_chain);
 }
-rip_status dev_blend_shaped_current(rip_context* ctx, const blend_params& params) {
-    return dev_fwd_slot21(ctx, params, ctx->gs->device_chain);
+rip_status send_blend_shaped(rip_context* ctx, const blend_params& params) {
+    return send_blend_shaped(ctx, params, ctx->gs->device_chain);
 }
 
 } // namespace rip

@@ -32,11 +32,12 @@ struct blend_ramp {
 };
 blend_ramp blend_build_ramp(const blend_params& params);
 
-// These give a blend to the first device from `node` on that takes one, or else draw it as an image. See device.h.
-rip_status dev_fwd_slot20(rip_context* ctx, const blend_params& blend, dev_node* node);
-rip_status dev_fwd_slot21(rip_context* ctx, const blend_params& blend, dev_node* node); // blend_shaped
-rip_status dev_blend_current(rip_context* ctx, const blend_params& blend);
-rip_status dev_blend_shaped_current(rip_context* ctx, const blend_params& blend);
+// These give a blend to the first device from `node` on that takes one, or else draw it as an image. Without a node
+// they start at the head of the current chain.
+rip_status send_blend(rip_context* ctx, const blend_params& blend, dev_node* node);
+rip_status send_blend_shaped(rip_context* ctx, const blend_params& blend, dev_node* node);
+rip_status send_blend(rip_context* ctx, const blend_params& blend);
+rip_status send_blend_shaped(rip_context* ctx, const blend_params& blend);
 // When no device takes a blend, these draw it as an image through `node`.
 rip_status blend_render(rip_context* ctx, const blend_params& blend, dev_node* node);
 rip_status blend_render_shaped(rip_context* ctx, const blend_params& blend, float resolution_factor, dev_node* node);

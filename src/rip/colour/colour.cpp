@@ -183,7 +183,7 @@ bool colour_colorant_renderable(rip_context* ctx, ps_value name) {
     colorant_query query{256, 0, name};
     if (dev_control(ctx, control::colorant_query, &query) != rip_status::ok)
         return false;
-    if (gs->device_flags & dev_flag_passed_on &&
+    if (gs->device_flags & dev_knows_plates &&
         dev_control(ctx, control::colorant_painted, &query) == rip_status::handled)
         return true;
     if (name == "All"_n || name == "None"_n || in_process_model(gs, name))
@@ -306,7 +306,7 @@ rip_status gs_set_colour_space(rip_context* ctx, ps_value space, uint32_t code) 
         colour.dn_count = 0;
     }
     if (code & cspace_pattern)
-        if (rip_status status = dev_fwd_slot19_current(ctx, reason_setup, nullptr); failed(status))
+        if (rip_status status = send_pattern(ctx, reason_setup, nullptr); failed(status))
             return status;
 
     if (!(space == colour.space))

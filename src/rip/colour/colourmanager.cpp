@@ -457,22 +457,22 @@ template<class Forward> rip_status in_converted_colour(rip_context* ctx, dev_nod
 
 rip_status set_colour(rip_context* ctx, dev_reason reason, dev_node* node) {
     manager_of(node).up_to_date = false;
-    return in_converted_colour(ctx, node, [&] { return dev_fwd_slot0(ctx, reason, node->next); });
+    return in_converted_colour(ctx, node, [&] { return send_colour(ctx, reason, node->next); });
 }
 
 rip_status set_overprint(rip_context* ctx, dev_reason reason, dev_node* node) {
     manager_of(node).up_to_date = false;
-    return dev_fwd_slot1(ctx, reason, node->next);
+    return send_overprint(ctx, reason, node->next);
 }
 
 rip_status fill(rip_context* ctx, dev_node* node) {
-    return in_converted_colour(ctx, node, [&] { return dev_fwd_slot6(ctx, node->next); });
+    return in_converted_colour(ctx, node, [&] { return send_fill(ctx, node->next); });
 }
 rip_status stroke(rip_context* ctx, dev_node* node) {
-    return in_converted_colour(ctx, node, [&] { return dev_fwd_slot7(ctx, node->next); });
+    return in_converted_colour(ctx, node, [&] { return send_stroke(ctx, node->next); });
 }
 rip_status glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
-    return in_converted_colour(ctx, node, [&] { return dev_fwd_slot9(ctx, run, node->next); });
+    return in_converted_colour(ctx, node, [&] { return send_glyphs(ctx, run, node->next); });
 }
 
 void convert_record(image_record& image, colour_manager& manager) {
@@ -485,40 +485,40 @@ rip_status manager_image_begin(rip_context* ctx, image_record* image, dev_node* 
     colour_manager& manager = manager_of(node);
     manager.image.open = false;
     if (image->kind == image_kind::stencil || !image->colour)
-        return in_converted_colour(ctx, node, [&] { return dev_fwd_slot10(ctx, image, node->next); });
+        return in_converted_colour(ctx, node, [&] { return send_image_begin(ctx, image, node->next); });
     if (const rip_status status = manager.begin_samples(ctx, *image->colour, image->intent, image->bits);
         failed(status))
         return status;
     if (!manager.image.open)
-        return dev_fwd_slot10(ctx, image, node->next);
+        return send_image_begin(ctx, image, node->next);
     const image_record_guard guard(*image);
     convert_record(*image, manager);
-    return dev_fwd_slot10(ctx, image, node->next);
+    return send_image_begin(ctx, image, node->next);
 }
 
 rip_status manager_image_data(rip_context* ctx, image_record* image, dev_node* node) {
     colour_manager& manager = manager_of(node);
     if (image->kind == image_kind::stencil)
-        return in_converted_colour(ctx, node, [&] { return dev_fwd_slot12(ctx, image, node->next); });
+        return in_converted_colour(ctx, node, [&] { return send_image_data(ctx, image, node->next); });
     if (!manager.image.open || !image->has_row)
-        return dev_fwd_slot12(ctx, image, node->next);
+        return send_image_data(ctx, image, node->next);
     manager.convert_samples(ctx, image->row_data, image->bits, image->width);
     const image_record_guard guard(*image);
     convert_record(*image, manager);
     image->row_data = manager.image.row.data();
     const without_named_transfers applied(*ctx->gs);
-    return dev_fwd_slot12(ctx, image, node->next);
+    return send_image_data(ctx, image, node->next);
 }
 
 rip_status manager_image_end(rip_context* ctx, dev_node* node) {
     manager_of(node).image.open = false;
-    return dev_fwd_slot11(ctx, node->next);
+    return send_image_end(ctx, node->next);
 }
 
 rip_status convert_blend(rip_context* ctx, const blend_params& params, dev_node* node, bool shaped) {
     colour_manager& manager = manager_of(node);
     const auto forward = [&](const blend_params& blend) {
-        return shaped ? dev_fwd_slot21(ctx, blend, node->next) : dev_fwd_slot20(ctx, blend, node->next);
+        return shaped ? send_blend_shaped(ctx, blend, node->next) : send_blend(ctx, blend, node->next);
     };
     if (const rip_status status = manager.begin_samples(ctx, *params.colour, {}, params.bits); failed(status))
         return status;
@@ -675,7 +675,7 @@ rip_status control_request(rip_context* ctx, control code, void* data, int64_t a
 
 const dev_class colour_manager_device = {
     .name = "@colourc",
-    .flags = dev_has_page | dev_culls | dev_skips_rows | dev_filter | dev_flag_passed_on,
+    .flags = dev_has_page | dev_culls | dev_skips_rows | dev_filter | dev_knows_plates,
     .state = 0, // dev_converts_colour once there are profiles
     .colour = set_colour,
     .overprint = set_overprint,

@@ -103,7 +103,7 @@ rip_status set_pattern(rip_context* ctx, colour_record& c) {
         if (const ps_value profile = ps_dict_get(dict, "ICCBased"_n); profile.is_int())
             c.icc_index = static_cast<int32_t>(profile.integer());
     if (&c == &ctx->gs->colour)
-        if (rip_status status = dev_fwd_slot19_current(ctx, reason_setup, pattern); failed(status))
+        if (rip_status status = send_pattern(ctx, reason_setup, pattern); failed(status))
             return status;
     // Last, as transfer functions may have to run for it.
     if (pattern->pattern_type == 2)

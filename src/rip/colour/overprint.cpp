@@ -153,7 +153,7 @@ uint32_t sep_overprint_mask(rip_context* ctx, const colour_record& c, bool paint
     return mask;
 }
 
-uint32_t gs_separation_hook(rip_context* ctx, const colour_record& colour, bool painting) {
+uint32_t sep_current_overprint_mask(rip_context* ctx, const colour_record& colour, bool painting) {
     const gstate* gs = ctx->gs;
     return ctx->params.simulate_overprint && gs->overprint()
                ? sep_overprint_mask(ctx, colour, painting, true, gs->overprint_mode())

@@ -21,7 +21,7 @@ bool gs_colorant_count_matches(rip_context* ctx, int32_t profile);
 // the colour is painted as usual.
 uint32_t sep_overprint_mask(rip_context* ctx, const colour_record& colour, bool painting, bool overprint, bool mode);
 // Does the same with the current state's overprint settings. It returns 0 unless overprint is simulated.
-uint32_t gs_separation_hook(rip_context* ctx, const colour_record& colour, bool painting);
+uint32_t sep_current_overprint_mask(rip_context* ctx, const colour_record& colour, bool painting);
 // Tells whether the colour is a gray, or a CMYK colour with no ink but black.
 bool sep_is_process_black(const colour_record& colour);
 // Tells whether the colour paints spot colours for which the process plates stand in.

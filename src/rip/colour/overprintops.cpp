@@ -123,10 +123,10 @@ rip_status gs_set_overprint(rip_context* ctx, bool overprint, bool mode) {
     gs->set_overprint(overprint, mode);
     if (gs->colour.is_pattern() || gs->device_flags & dev_no_transfer) {
         gs_overprint_setup(ctx, gs->colour, overprint, mode);
-        return dev_fwd_slot1_current(ctx, reason_setup);
+        return send_overprint(ctx, reason_setup);
     }
     // The levels of the inks that were left alone have to be found again, through their transfer functions.
-    RETURN_IF_FAILED(dev_fwd_slot1_current(ctx, reason_setup));
+    RETURN_IF_FAILED(send_overprint(ctx, reason_setup));
     return colour_derive_again(ctx, gs->colour, overprint, mode);
 }
 

@@ -317,7 +317,7 @@ rip_status converter_image_begin(rip_context* ctx, image_record* image, dev_node
             state.next.colour_converted = true;
         }
     }
-    const rip_status status = dev_fwd_slot10(ctx, &state.next, node->next);
+    const rip_status status = send_image_begin(ctx, &state.next, node->next);
     image->skip_data |= state.next.skip_data || status == rip_status::handled;
     if (status == rip_status::handled || failed(status))
         static_cast<void>(dev_node_free(ctx, node));
@@ -344,7 +344,7 @@ rip_status converter_image_data(rip_context* ctx, image_record* image, dev_node*
         converter.convert(image->row_data, image->width, state.row.data());
         next.row_data = state.row.data();
     }
-    const rip_status status = dev_fwd_slot12(ctx, &next, node->next);
+    const rip_status status = send_image_data(ctx, &next, node->next);
     image->skip_data |= next.skip_data;
     return status;
 }
@@ -381,7 +381,7 @@ struct sample_blend_frame {
 
 rip_status convert_blend_samples(rip_context* ctx, const blend_params& params, dev_node* node, bool shaped) {
     const auto forward = [&](const blend_params& blend) {
-        return shaped ? dev_fwd_slot21(ctx, blend, node->next) : dev_fwd_slot20(ctx, blend, node->next);
+        return shaped ? send_blend_shaped(ctx, blend, node->next) : send_blend(ctx, blend, node->next);
     };
     sample_converter converter;
     rip_status status = converter.begin(ctx, *params.colour, nullptr, params.bits, true, false);

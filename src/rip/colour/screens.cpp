@@ -40,7 +40,7 @@ static void update_halftone_state(rip_context* ctx) {
 
 static rip_status tell_halftone(rip_context* ctx, dev_reason reason, dev_node* node) {
     update_halftone_state(ctx);
-    const rip_status status = dev_fwd_slot2(ctx, reason, node);
+    const rip_status status = send_halftone(ctx, reason, node);
     if (page_params* page = ctx->gs->page_device; page && page->halftone_state[0] != 0)
         page->halftone_state[1] = std::max(page->resolution[0], page->resolution[1]) / page->halftone_state[0];
     return status;
@@ -513,7 +513,7 @@ rip_status screen_make_tiles(rip_context* ctx, const former_halftone& former) {
 rip_status halftone_refresh_device(rip_context* ctx, dev_reason reason, dev_node* node) {
     if (halftone_lacks_tiles(ctx))
         return screen_make_tiles(ctx);
-    const rip_status transfer = dev_fwd_slot3(ctx, reason, node), halftone = tell_halftone(ctx, reason, node);
+    const rip_status transfer = send_transfer(ctx, reason, node), halftone = tell_halftone(ctx, reason, node);
     RETURN_IF_FAILED(transfer);
     RETURN_IF_FAILED(halftone);
     return std::max(transfer, halftone);

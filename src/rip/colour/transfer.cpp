@@ -292,7 +292,7 @@ rip_status pop_number(rip_context* ctx, float& value) {
 }
 
 rip_status colour_announce(rip_context* ctx, const colour_record& colour) {
-    return &colour == &ctx->gs->colour ? dev_pagedevice_chain(ctx, reason_setup) : rip_status::ok;
+    return &colour == &ctx->gs->colour ? send_colour(ctx, reason_setup) : rip_status::ok;
 }
 
 rip_status colour_derive_levels(rip_context* ctx, colour_record& c, uint32_t kind, bool overprint,
@@ -381,7 +381,7 @@ struct white_frame {
             list->rows[0].name = "All"_n;
         if (std::all_of(list->rows, list->rows + list->count, [](const auto& row) { return row.level == full_light; }))
             ps_unref(ctx, std::exchange(gs->transfer_samples, nullptr));
-        return dev_fwd_slot3_current(ctx, reason_setup);
+        return send_transfer(ctx, reason_setup);
     }
     static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
@@ -413,7 +413,7 @@ rip_status colour_chain_setup(rip_context* ctx) {
         return colour_derive_again(ctx, gs->colour, gs->overprint(), gs->overprint_mode());
     };
     if (!moves) {
-        const rip_status status = derive_again(), told = dev_fwd_slot3_current(ctx, reason_setup);
+        const rip_status status = derive_again(), told = send_transfer(ctx, reason_setup);
         return failed(told) || (told == rip_status::again && !failed(status)) ? told : status;
     }
     auto* list = static_cast<colorant_levels*>(

@@ -160,7 +160,7 @@ rip_status dl_fine_cells::paint(rip_context* ctx, int32_t number, dev_node* node
     if (layer.is_full()) {
         region* const all = region_new_rect(ctx, x0, y0, x1, y1);
         const ps_holder held(ctx, all);
-        return all ? dev_fwd_content(ctx, all, node) : rip_status::VMerror;
+        return all ? send_filled_region(ctx, all, node) : rip_status::VMerror;
     }
     fine_dots dots = dots_of(layer, !layer.shares.empty());
     constexpr int32_t most_pixels = 1 << 19; // More are painted in several parts.
@@ -188,7 +188,7 @@ rip_status dl_fine_cells::paint(rip_context* ctx, int32_t number, dev_node* node
         if (!part)
             return rip_status::VMerror;
         if (!part->empty())
-            if (const rip_status status = dev_fwd_content(ctx, part, node); status != rip_status::ok)
+            if (const rip_status status = send_filled_region(ctx, part, node); status != rip_status::ok)
                 return status;
     }
     return rip_status::ok;

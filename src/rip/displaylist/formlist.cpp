@@ -390,7 +390,7 @@ rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* 
         rip_status status = moves ? path_bbox_add(ctx, clip, by.x, by.y) : rip_status::ok;
         if (status == rip_status::ok)
             status = gs_clip_with_path(ctx, clip, fill_rule::nonzero);
-        return status == rip_status::ok ? dev_fwd_shape(ctx, clip, fill_rule::nonzero, node) : status;
+        return status == rip_status::ok ? send_clip_path(ctx, clip, fill_rule::nonzero, node) : status;
     };
     const rip_status status = prepare();
     if (failed(status)) {

@@ -82,7 +82,7 @@ bool may_record(const rip_context* ctx) { return !ctx->params.disable_ps_form_ca
 
 rip_status draw_list(rip_context* ctx, const form_record* form, display_list* list) {
     dl_place(ctx->gs, form->matrix, list->replayed);
-    return dev_paint_object_current(ctx, list);
+    return send_paint_object(ctx, list);
 }
 
 struct form_frame {
@@ -251,7 +251,7 @@ rip_status form_draw(rip_context* ctx, form_record* form) {
             const rip_status clipped = gs_clip_with_path(ctx, box, fill_rule::nonzero);
             RETURN_IF_FAILED(clipped);
             if (clipped == rip_status::ok)
-                RETURN_IF_FAILED(dev_fwd_shape_current(ctx, box, fill_rule::nonzero));
+                RETURN_IF_FAILED(send_clip_path(ctx, box, fill_rule::nonzero));
         }
         gs_set_ctm(ctx, m);
         return rip_status::ok;

@@ -397,7 +397,7 @@ rip_status image_player::run() {
     }
     if (at == stage::end) {
         at = stage::finished;
-        return dev_fwd_slot11(player.ctx, player.node);
+        return send_image_end(player.ctx, player.node);
     }
     return rip_status::ok;
 }
@@ -418,7 +418,7 @@ rip_status image_player::begin() {
     if (image.orientation == image_orientation::general && outline->flags & path_region_first && !outline->region)
         RETURN_IF_FAILED(path_make_region(ctx, outline));
     image.outline = outline;
-    return dev_fwd_slot10(ctx, &image, player.node);
+    return send_image_begin(ctx, &image, player.node);
 }
 
 void image_player::choose_rows() {
@@ -525,7 +525,7 @@ rip_status image_player::next_row() {
         if (!image.mask_row_data)
             return error;
     }
-    return dev_fwd_slot12(ctx, &image, player.node);
+    return send_image_data(ctx, &image, player.node);
 }
 
 const uint8_t* image_player::sample_row(int32_t wanted, rip_status* error) {

@@ -21,64 +21,64 @@ rip_status changed(rip_context* ctx, dev_reason reason, dev_node* node) {
 
 rip_status list_colour(rip_context* ctx, dev_reason reason, dev_node* node) {
     if (!records(node))
-        return dev_fwd_slot0(ctx, reason, node->next);
+        return send_colour(ctx, reason, node->next);
     list_of(node)->store->colour_due = true;
     return rip_status::ok;
 }
 
 rip_status list_overprint(rip_context* ctx, dev_reason reason, dev_node* node) {
     if (!records(node))
-        return dev_fwd_slot1(ctx, reason, node->next);
+        return send_overprint(ctx, reason, node->next);
     list_of(node)->store->colour_due = true; // It tells which inks are left alone.
     return rip_status::ok;
 }
 
 rip_status list_pattern(rip_context* ctx, dev_reason reason, pattern_record* pattern, dev_node* node) {
     if (!records(node))
-        return dev_fwd_slot19(ctx, reason, pattern, node->next);
+        return send_pattern(ctx, reason, pattern, node->next);
     list_of(node)->store->colour_due = true;
     return rip_status::ok;
 }
 
 rip_status list_set_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
     if (!records(node))
-        return dev_fwd_slot4(ctx, path, rule, node->next);
+        return send_path(ctx, path, rule, node->next);
     dl_set_path(list_of(node), path, rule);
     return rip_status::ok;
 }
 
 rip_status list_set_region(rip_context* ctx, region* shape, dev_node* node) {
-    return records(node) ? dl_set_region(list_of(node), shape) : dev_fwd_slot5(ctx, shape, node->next);
+    return records(node) ? dl_set_region(list_of(node), shape) : send_region(ctx, shape, node->next);
 }
 
 rip_status list_fill(rip_context* ctx, dev_node* node) {
-    return records(node) ? dl_record_paint(ctx, list_of(node), paint_fill) : dev_fwd_slot6(ctx, node->next);
+    return records(node) ? dl_record_paint(ctx, list_of(node), paint_fill) : send_fill(ctx, node->next);
 }
 
 rip_status list_stroke(rip_context* ctx, dev_node* node) {
-    return records(node) ? dl_record_paint(ctx, list_of(node), paint_stroke) : dev_fwd_slot7(ctx, node->next);
+    return records(node) ? dl_record_paint(ctx, list_of(node), paint_stroke) : send_stroke(ctx, node->next);
 }
 
 rip_status list_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
-    return records(node) ? dl_record_glyphs(ctx, list_of(node), run) : dev_fwd_slot9(ctx, run, node->next);
+    return records(node) ? dl_record_glyphs(ctx, list_of(node), run) : send_glyphs(ctx, run, node->next);
 }
 
 rip_status list_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
     return records(node) ? dl_record_image_begin(ctx, list_of(node), image, true)
-                         : dev_fwd_slot10(ctx, image, node->next);
+                         : send_image_begin(ctx, image, node->next);
 }
 
 rip_status list_image_end(rip_context* ctx, dev_node* node) {
-    return records(node) ? dl_record_image_end(ctx, list_of(node)) : dev_fwd_slot11(ctx, node->next);
+    return records(node) ? dl_record_image_end(ctx, list_of(node)) : send_image_end(ctx, node->next);
 }
 
 rip_status list_image_data(rip_context* ctx, image_record* image, dev_node* node) {
-    return records(node) ? dl_record_image_data(ctx, list_of(node), image) : dev_fwd_slot12(ctx, image, node->next);
+    return records(node) ? dl_record_image_data(ctx, list_of(node), image) : send_image_data(ctx, image, node->next);
 }
 
 rip_status list_render_page(rip_context* ctx, dev_node* node) {
     if (!records(node))
-        return dev_fwd_slot15(ctx, node->next);
+        return send_render_page(ctx, node->next);
     list_of(node)->store->clear(false);
     return rip_status::ok;
 }
@@ -86,21 +86,22 @@ rip_status list_render_page(rip_context* ctx, dev_node* node) {
 rip_status list_paint_object(rip_context* ctx, display_list* other, const line_state* recorded, line_state* current,
                              dev_node* node) {
     if (!records(node))
-        return dev_fwd_slot18(ctx, other, recorded, current, node->next);
+        return send_paint_object(ctx, other, recorded, current, node->next);
     const rip_status status = dl_record_list(ctx, list_of(node), other, *current);
     return status == rip_status::ok ? rip_status::handled : status;
 }
 
 rip_status list_blend(rip_context* ctx, const blend_params& params, dev_node* node) {
-    return records(node) ? dl_record_blend(ctx, list_of(node), params, false) : dev_fwd_slot20(ctx, params, node->next);
+    return records(node) ? dl_record_blend(ctx, list_of(node), params, false) : send_blend(ctx, params, node->next);
 }
 
 rip_status list_blend_shaped(rip_context* ctx, const blend_params& params, dev_node* node) {
-    return records(node) ? dl_record_blend(ctx, list_of(node), params, true) : dev_fwd_slot21(ctx, params, node->next);
+    return records(node) ? dl_record_blend(ctx, list_of(node), params, true)
+                         : send_blend_shaped(ctx, params, node->next);
 }
 
 rip_status list_event(rip_context* ctx, int32_t event, dev_node* node) {
-    return records(node) ? dl_record_marker(ctx, list_of(node), event) : dev_fwd_slot23(ctx, event, node->next);
+    return records(node) ? dl_record_marker(ctx, list_of(node), event) : send_gstate_event(ctx, event, node->next);
 }
 
 // ----- control requests
@@ -184,13 +185,13 @@ const dev_class page_list_device = {
     .state = 0,
     .colour = list_colour,
     .overprint = list_overprint,
-    .halftone = changed<dev_fwd_slot2>,
-    .transfer = changed<dev_fwd_slot3>,
+    .halftone = changed<send_halftone>,
+    .transfer = changed<send_transfer>,
     .set_path = list_set_path,
     .set_region = list_set_region,
     .fill = list_fill,
     .stroke = list_stroke,
-    .clip = changed<dev_fwd_slot8>,
+    .clip = changed<send_clip>,
     .glyphs = list_glyphs,
     .image_begin = list_image_begin,
     .image_end = list_image_end,

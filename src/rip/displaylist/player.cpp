@@ -52,7 +52,7 @@ rip_status dl_use_clip(rip_context* ctx, rip_path* clip, uint32_t evenodd, dev_n
     ps_unref(ctx, std::exchange(gs->clip, clip));
     gs->state_flags = (gs->state_flags & ~state_clip_evenodd) | evenodd;
     gs->serial = gs_new_serial(ctx);
-    return accepted(dev_fwd_slot8(ctx, reason_setgstate, node));
+    return accepted(send_clip(ctx, reason_setgstate, node));
 }
 
 dl_player::dl_player(rip_context* context, display_list* played, dev_node* target)
@@ -87,7 +87,7 @@ rip_status dl_player::finish() {
         taker = taker->next;
     if (!ctx->gs->colour.is_pattern() || !taker)
         return rip_status::ok;
-    return accepted(dev_fwd_slot19(ctx, reason_setup, nullptr, node));
+    return accepted(send_pattern(ctx, reason_setup, nullptr, node));
 }
 
 // An item is only noted when it is met. The first mark that is drawn after it puts it into force. `block` and `offset`
@@ -222,14 +222,14 @@ rip_status dl_player::apply(dl_item item, dl_position at) {
             ps_ref(halftone);
         ps_unref(ctx, reinterpret_cast<ps_object*>(gs->halftone));
         gs->halftone = reinterpret_cast<halftone_set*>(halftone);
-        return dev_fwd_slot2(ctx, reason_setup, node);
+        return send_halftone(ctx, reason_setup, node);
     }
     case item_transfer: {
         auto* samples = static_cast<ps_object*>(object);
         if (samples)
             ps_ref(samples);
         ps_unref(ctx, std::exchange(gs->transfer_samples, samples));
-        return dev_fwd_slot3(ctx, reason_setup, node);
+        return send_transfer(ctx, reason_setup, node);
     }
     case item_params: {
         auto* params = static_cast<param_cache*>(object);
@@ -283,7 +283,7 @@ rip_status dl_player::apply_line(const dl_line* record) {
     }
     if (dash_record* old = std::exchange(gs->dash, dash))
         gs_dash_release(ctx, old);
-    return overprint_changed && !found_layers ? dev_fwd_slot1(ctx, reason_setup, node) : rip_status::ok;
+    return overprint_changed && !found_layers ? send_overprint(ctx, reason_setup, node) : rip_status::ok;
 }
 
 // Finds the pixels of a path that has been moved with the list.
@@ -306,7 +306,7 @@ rip_status dl_player::find_pixels_in_small_cell(rip_path* path, fill_rule rule, 
 // Undoes the clip of the marks before, then narrows the one in which the list is drawn.
 rip_status dl_player::apply_clip(dl_position at) {
     if (std::exchange(clip_saved, false) && gs_cliprestore_quiet(ctx))
-        if (const rip_status status = accepted(dev_fwd_slot8(ctx, reason_grestore, node)); status != rip_status::ok)
+        if (const rip_status status = accepted(send_clip(ctx, reason_grestore, node)); status != rip_status::ok)
             return status;
     if (!at)
         return rip_status::ok;
@@ -350,7 +350,7 @@ rip_status dl_player::apply_clip(dl_position at) {
     error = gs_clip_with_path(ctx, path, rule);
     if (error == rip_status::handled)
         error = narrowed;
-    return error == rip_status::ok ? dev_fwd_shape(ctx, path, rule, node) : error;
+    return error == rip_status::ok ? send_clip_path(ctx, path, rule, node) : error;
 }
 
 // The clip's pixels within a region that is ours to name.
@@ -452,7 +452,7 @@ rip_status dl_player::apply_colour(const dl_colour* record) {
         return status;
     gs->rendering_intent = record->intent;
     gs->serial = gs_new_serial(ctx);
-    return dev_fwd_slot0(ctx, reason_setup, node);
+    return send_colour(ctx, reason_setup, node);
 }
 
 // ----- marks
@@ -474,12 +474,12 @@ rip_status dl_player::play_mark(const dl_mark* mark) {
         const auto* from = reinterpret_cast<const placed_glyph*>(mark + 1);
         const size_t n = (mark->size - sizeof *mark) / sizeof *from;
         if (!dx && !dy)
-            return dev_fwd_slot9(ctx, {from, n}, node);
+            return send_glyphs(ctx, {from, n}, node);
         scratch.resize(n * sizeof *from / sizeof scratch[0]);
         auto* moved = reinterpret_cast<placed_glyph*>(scratch.data());
         for (size_t i = 0; i < n; ++i)
             moved[i] = {from[i].x + dx, from[i].y + dy, from[i].glyph};
-        return dev_fwd_slot9(ctx, {moved, n}, node);
+        return send_glyphs(ctx, {moved, n}, node);
     }
     case dl_record::image: {
         image = std::make_unique<image_player>(*this, static_cast<const dl_image*>(mark));
@@ -496,7 +496,7 @@ rip_status dl_player::play_mark(const dl_mark* mark) {
     case dl_record::control:
         return play_control(mark);
     case dl_record::marker:
-        return dev_fwd_slot23(ctx, static_cast<int32_t>(static_cast<const dl_marker*>(mark)->value), node);
+        return send_gstate_event(ctx, static_cast<int32_t>(static_cast<const dl_marker*>(mark)->value), node);
     default:
         return rip_status::ioerror;
     }
@@ -509,10 +509,10 @@ rip_status dl_player::play_shape(const dl_mark* mark) {
             return rip_status::VMerror;
         ps_holder held(ctx, shape);
         const auto paint = static_cast<dl_paint>(mark->code);
-        const rip_status status = dev_fwd_slot5(ctx, shape, node);
+        const rip_status status = send_region(ctx, shape, node);
         if (status != rip_status::ok)
             return status;
-        return paint == paint_fill ? dev_fwd_slot6(ctx, node) : dev_fwd_slot7(ctx, node);
+        return paint == paint_fill ? send_fill(ctx, node) : send_stroke(ctx, node);
     }
     const dl_mark paint = *mark; // reading the path may move the record
     rip_path* path = nullptr;
@@ -623,18 +623,18 @@ rip_status dl_player::play_path(rip_path* path, const dl_mark* mark) {
     RETURN_IF_FAILED(find_pixels_in_small_cell(path, rule, shape));
     if (shape) {
         const ps_holder held(ctx, shape);
-        const rip_status status = dev_fwd_slot5(ctx, shape, node);
-        return status == rip_status::ok ? dev_fwd_slot6(ctx, node) : status;
+        const rip_status status = send_region(ctx, shape, node);
+        return status == rip_status::ok ? send_fill(ctx, node) : status;
     }
     if (path->flags & path_region_first && !path->region)
         if (const rip_status status = path_make_region(ctx, path); status != rip_status::ok)
             return status;
     {
         mark_context_guard guard(ctx->gs);
-        if (const rip_status status = dev_fwd_slot4(ctx, path, rule, node); status != rip_status::ok)
+        if (const rip_status status = send_path(ctx, path, rule, node); status != rip_status::ok)
             return status;
     }
-    return stroked ? dev_fwd_slot7(ctx, node) : dev_fwd_slot6(ctx, node);
+    return stroked ? send_stroke(ctx, node) : send_fill(ctx, node);
 }
 
 rip_status dl_player::play_list(const dl_mark* mark) {
@@ -643,7 +643,7 @@ rip_status dl_player::play_list(const dl_mark* mark) {
     other->replayed = record->placement;
     other->replayed.ctm.tx += static_cast<float>(dx);
     other->replayed.ctm.ty += static_cast<float>(dy);
-    return dev_fwd_slot18(ctx, other, &other->recorded, &other->replayed, node);
+    return send_paint_object(ctx, other, &other->recorded, &other->replayed, node);
 }
 
 rip_status dl_player::play_blend(const dl_mark* mark) {
@@ -659,7 +659,7 @@ rip_status dl_player::play_blend(const dl_mark* mark) {
     params.data = reinterpret_cast<const uint8_t*>(copy) + copy->size;
     params.matrix.tx += static_cast<float>(dx);
     params.matrix.ty += static_cast<float>(dy);
-    return record->kind == dl_record::blend ? dev_fwd_slot20(ctx, params, node) : dev_fwd_slot21(ctx, params, node);
+    return record->kind == dl_record::blend ? send_blend(ctx, params, node) : send_blend_shaped(ctx, params, node);
 }
 
 rip_status dl_player::play_control(const dl_mark* mark) {

@@ -367,7 +367,7 @@ rip_status need_colour(dl_store& s) {
     if (const rip_status status = kept_space(s, c); status != rip_status::ok)
         return status;
     if (ctx->params.simulate_overprint)
-        c.flags |= gs_separation_hook(ctx, gs->colour, true);
+        c.flags |= sep_current_overprint_mask(ctx, gs->colour, true);
     s.colour_due = false;
     s.colour_intent = gs->rendering_intent;
     const bool repeatable = !(c.flags & (cspace_devicen | cspace_pattern));

@@ -224,7 +224,7 @@ struct tile_frame {
     rip_status play(rip_context* ctx) const {
         display_list* cell = pattern->tiling->cell;
         RETURN_IF_FAILED(begin_plainly(ctx));
-        return dev_fwd_slot18(ctx, cell, &cell->recorded, &cell->replayed, node);
+        return send_paint_object(ctx, cell, &cell->recorded, &cell->replayed, node);
     }
 
     // An image covers the pixels whose centres lie within it. When it fills a cell of, say, 15.4 pixels, that makes 15,
@@ -694,7 +694,7 @@ rip_status dl_joined_pixels::fill(rip_context* ctx, dev_node* node) {
         return rip_status::ok;
     const ps_holder held(ctx, parts.front().pixels);
     region* const all = std::exchange(parts, {}).front().pixels;
-    return dev_fwd_content(ctx, all, node);
+    return send_filled_region(ctx, all, node);
 }
 
 int32_t dl_tiles::dx(int32_t i, int32_t j) const {

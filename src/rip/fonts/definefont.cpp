@@ -544,7 +544,7 @@ rip_status font_set_current(rip_context* ctx, ps_dict* dict) {
     ps_ref(dict);
     ps_unref(ctx, std::exchange(gs->font, dict));
     ps_unref(ctx, std::exchange(gs->scaled_font, nullptr));
-    const rip_status status = dev_fwd_slot16_current(ctx, reason_setup);
+    const rip_status status = send_font(ctx, reason_setup);
     return accepted(status);
 }
 

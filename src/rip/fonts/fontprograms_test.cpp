@@ -693,6 +693,23 @@ TEST(OpenTypeFonts, charstringsAreCopiedWithWidthsInTheirOwnUnits) {
     }
 }
 
+// FreeType drops the fractions of these two, and its widths would be off by one.
+TEST(CFFFonts, haveWholeNumbersForTheirUsualWidths) {
+    cff_build build;
+    build.name = "Half";
+    build.top.priv.nominal_width = 300.7F;
+    build.top.priv.default_width = 500.4F;
+    build.glyphs = {{".notdef", 0, 0, t2_writer().finish(500, build.top.priv)},
+                    {"a", 0, 0, t2_writer().finish(500.4F, build.top.priv)}};
+    const byte_buffer bytes = cff_assemble(build);
+    const std::unique_ptr<cff_font> font = cff_font::open(bytes);
+    ASSERT_TRUE(font);
+    EXPECT_EQ(font->top().priv.nominal_width, 301);
+    t2_writer copy;
+    EXPECT_EQ(t2_walk(*font, 0, copy), 500);
+    EXPECT_NEAR(t2_walk(*font, 1, copy).value_or(0), 500.4, 0.001);
+}
+
 // The first Font DICT sets the em. One without a matrix still draws in thousandths, and written fonts say so.
 TEST(CIDFonts, fontDictsWithAndWithoutAMatrixDrawInOneSize) {
     cff_build build;

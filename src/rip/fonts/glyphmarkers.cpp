@@ -64,7 +64,7 @@ rip_status dev_text_runs(rip_context* ctx, const rip_path* path, dev_node* node)
         const text_run run{glyphs[first].font, std::span(glyphs).subspan(first, end - first), {}, true, nullptr};
         text_frame frame{};
         frame.run = &run;
-        if (const rip_status status = dev_fwd_slot17(ctx, frame, node);
+        if (const rip_status status = send_text(ctx, frame, node);
             status != rip_status::ok && status != rip_status::handled)
             return status;
     }

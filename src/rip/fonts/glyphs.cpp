@@ -515,9 +515,9 @@ rip_status fill_outlines(rip_context* ctx, std::span<const shown_glyph> glyphs) 
         return rip_status::ok;
     const font_record* record = glyphs[0].font->record;
     if (record->paint_type != 2)
-        return dev_fill_current(ctx, path, fill_rule::nonzero);
+        return send_filled_path(ctx, path, fill_rule::nonzero);
     const glyph_pen pen(ctx, *glyphs[0].font);
-    return dev_stroke_current(ctx, path, fill_rule::stroke);
+    return send_stroked_path(ctx, path, fill_rule::stroke);
 }
 
 } // namespace
@@ -570,7 +570,7 @@ rip_status text_fill(rip_context* ctx, std::span<const shown_glyph> glyphs, bool
     // Patterns show through all glyphs of a run at once.
     const size_t together = apart && ctx->gs->colour.is_pattern() ? 1 : run.size();
     for (glyph_run rest = run; !rest.empty(); rest = rest.subspan(together)) {
-        const rip_status status = dev_fwd_slot9_current(ctx, rest.first(together));
+        const rip_status status = send_glyphs(ctx, rest.first(together));
         if (failed(status))
             return status;
         if (status == rip_status::again)

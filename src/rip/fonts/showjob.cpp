@@ -356,7 +356,7 @@ rip_status show_job::flush() {
             const text_run text{font, offered, spacing, !displacements.empty() || !places.empty(), nullptr};
             text_frame frame{};
             frame.run = &text;
-            status = dev_text_frame(ctx, frame);
+            status = send_text(ctx, frame);
         }
         if (status == rip_status::ok)
             status = text_fill(ctx, run);
@@ -437,7 +437,7 @@ rip_status show_job::offer_drawn_glyph() {
     const text_run text{font, {&glyph, 1}, spacing, !displacements.empty() || !places.empty(), &width};
     text_frame frame{};
     frame.run = &text;
-    const rip_status status = dev_text_frame(ctx, frame);
+    const rip_status status = send_text(ctx, frame);
     if (status != rip_status::ok && !failed(status))
         step(mtx_distance(c.matrix, width));
     return status;
@@ -569,7 +569,7 @@ rip_status show_job::begin_mask(const glyph_box& box) {
     rip_path* clip = path_seg_alloc(ctx, pixels.x0, pixels.y0, pixels.x1, pixels.y1);
     const ps_holder held(ctx, clip);
     const rip_status status = clip ? gs_clip_with_path(ctx, clip, fill_rule::nonzero) : rip_status::VMerror;
-    return status == rip_status::ok ? dev_fwd_shape_current(ctx, clip, fill_rule::nonzero) : status;
+    return status == rip_status::ok ? send_clip_path(ctx, clip, fill_rule::nonzero) : status;
 }
 
 int* show_job::fixed_colour() {

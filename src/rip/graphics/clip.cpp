@@ -277,7 +277,7 @@ rip_status gs_clip(rip_context* ctx, fill_rule rule) {
         return rip_status::ok;
     if (failed(clipped))
         return clipped;
-    return dev_fwd_shape_current(ctx, path, rule);
+    return send_clip_path(ctx, path, rule);
 }
 
 rip_status gs_initclip(rip_context* ctx) {
@@ -295,7 +295,7 @@ rip_status gs_initclip(rip_context* ctx) {
         return rip_status::VMerror;
     set_clip(ctx, clip);
     set_clip_rule(gs, fill_rule::nonzero);
-    return dev_fwd_slot8_current(ctx, reason_initclip);
+    return send_clip(ctx, reason_initclip);
 }
 
 rip_status gs_clippath(rip_context* ctx) {

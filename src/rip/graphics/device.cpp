@@ -64,7 +64,7 @@ rip_status null_control(rip_context* ctx, control code, void* data, int64_t argu
 } // namespace
 
 rip_status dev_end_image_stage(rip_context* ctx, dev_node* node) {
-    const rip_status status = dev_fwd_slot11(ctx, node->next), freed = dev_node_free(ctx, node);
+    const rip_status status = send_image_end(ctx, node->next), freed = dev_node_free(ctx, node);
     return failed(status) ? status : freed;
 }
 
@@ -284,7 +284,7 @@ rip_status dev_push(rip_context* ctx, const dev_class& device) {
 
     uint32_t flags = inherited_flags(gs->device_flags, device);
     if (device.flags & dev_base)
-        flags = device.flags | (head->flags & dev_flag_passed_on);
+        flags = device.flags | (head->flags & dev_knows_plates);
     dev_node* node = node_new(ctx, device, flags);
     if (!node)
         return rip_status::VMerror;
@@ -328,7 +328,7 @@ rip_status dev_set_base(rip_context* ctx, const dev_class& device) {
     return status;
 }
 
-rip_status dev_push_colour_chain(rip_context* ctx, const dev_class& device, dev_node* node) {
+rip_status dev_push_before(rip_context* ctx, const dev_class& device, dev_node* node) {
     dev_node* moved = mem_new<dev_node>(ctx);
     if (!moved)
         return rip_status::VMerror;

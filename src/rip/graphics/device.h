@@ -2,7 +2,8 @@
 // the current graphics state's chain; a device handles a call or passes it on to the next one.
 //
 // A new device fills a dev_class by name and either goes into its folder's rows in rip/tables.cpp or is registered by
-// the host. The operations are called through the forwarders below, which find the device that takes the call.
+// the host. The operations are called through the functions below whose names begin with `send_`, which find the
+// device that takes the call.
 #pragma once
 
 #include "rip/graphics/control.h"
@@ -62,7 +63,7 @@ enum dev_flags : uint32_t {
     dev_transparency_front = 0x4000000,
     dev_filter = 0x10000000,         // it is a filter; this bit is never inherited
     dev_gstate_events = 0x20000000,  // it gets gstate_event around gsave, grestore and setgstate
-    dev_flag_passed_on = 0x40000000, // it is asked which colorants have plates; even base devices inherit this
+    dev_knows_plates = 0x40000000,   // it is asked which colorants have plates; even base devices inherit this
     dev_keeps_geometry = 0x80000000, // shapes are written down, not painted: nothing moves to pixels, and clips keep
                                      // their history (rip_path::clip_shape)
     dev_inherited = 0xF91A2FCF,      // a filter inherits these bits from the chain that it is pushed on
@@ -177,7 +178,7 @@ rip_status dev_set_base(rip_context* ctx, const dev_class& device);
 rip_status dev_pop(rip_context* ctx);
 rip_status dev_release(rip_context* ctx, dev_node* node);
 // Puts a device in front of `node`, in place: all who point to `node` see it.
-rip_status dev_push_colour_chain(rip_context* ctx, const dev_class& device, dev_node* node);
+rip_status dev_push_before(rip_context* ctx, const dev_class& device, dev_node* node);
 // Removes the node's device in place; the follower moves up.
 rip_status dev_node_free(rip_context* ctx, dev_node* node);
 // Makes the head of the chain pass every call on. The device isn't closed: the caller takes over its data.
@@ -193,60 +194,58 @@ rip_status dev_set_region_as_path(rip_context* ctx, region* shape, dev_node* nod
 
 // ----- calling
 //
-// A forwarder calls the first device from `node` on that has the operation, so a device hands a call on by passing
-// `node->next`. The forwarders that end in `_current` start at the head of the current chain. The number in a name is
-// the operation's place in dev_class, counted from `colour` as 0. Those for blends are in colour/blend.h.
+// Each of these sends a call of dev_class to the first device from `node` on that has the operation, so a device hands
+// a call on by passing `node->next`. Without a node it starts at the head of the current chain. Those for blends are in
+// colour/blend.h.
 
-rip_status dev_fwd_slot0(rip_context* ctx, dev_reason reason, dev_node* node); // colour
-rip_status dev_fwd_slot1(rip_context* ctx, dev_reason reason, dev_node* node); // overprint
-rip_status dev_fwd_slot2(rip_context* ctx, dev_reason reason, dev_node* node); // halftone
-rip_status dev_fwd_slot3(rip_context* ctx, dev_reason reason, dev_node* node); // transfer
-rip_status dev_fwd_slot4(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node);
-rip_status dev_fwd_slot5(rip_context* ctx, region* shape, dev_node* node);
-rip_status dev_fwd_slot6(rip_context* ctx, dev_node* node);                    // fill
-rip_status dev_fwd_slot7(rip_context* ctx, dev_node* node);                    // stroke
-rip_status dev_fwd_slot8(rip_context* ctx, dev_reason reason, dev_node* node); // clip
-rip_status dev_fwd_slot9(rip_context* ctx, glyph_run run, dev_node* node);
-rip_status dev_fwd_slot10(rip_context* ctx, image_record* image, dev_node* node);
-rip_status dev_fwd_slot11(rip_context* ctx, dev_node* node);
-rip_status dev_fwd_slot12(rip_context* ctx, image_record* image, dev_node* node);
-rip_status dev_fwd_slot15(rip_context* ctx, dev_node* node);                    // render_page
-rip_status dev_fwd_slot16(rip_context* ctx, dev_reason reason, dev_node* node); // font
-rip_status dev_fwd_slot17(rip_context* ctx, const text_frame& text, dev_node* node);
-rip_status dev_fwd_slot18(rip_context* ctx, display_list* object, const line_state* recorded, line_state* current,
-                          dev_node* node);
-rip_status dev_fwd_slot19(rip_context* ctx, dev_reason reason, pattern_record* pattern, dev_node* node);
-rip_status dev_fwd_slot23(rip_context* ctx, int32_t event, dev_node* node);
-
-// Tells the current chain that the colour has changed.
-rip_status dev_pagedevice_chain(rip_context* ctx, dev_reason reason);
-rip_status dev_fwd_slot1_current(rip_context* ctx, dev_reason reason);
-rip_status dev_fwd_slot3_current(rip_context* ctx, dev_reason reason);
-rip_status dev_fwd_slot6_current(rip_context* ctx);
-rip_status dev_fwd_slot7_current(rip_context* ctx);
-rip_status dev_fwd_slot8_current(rip_context* ctx, dev_reason reason);
-rip_status dev_fwd_slot9_current(rip_context* ctx, glyph_run run);
-rip_status dev_fwd_slot10_current(rip_context* ctx, image_record* image);
-rip_status dev_fwd_slot11_current(rip_context* ctx);
-rip_status dev_fwd_slot12_current(rip_context* ctx, image_record* image);
-rip_status dev_fwd_slot16_current(rip_context* ctx, dev_reason reason);
-rip_status dev_fwd_slot19_current(rip_context* ctx, dev_reason reason, pattern_record* pattern);
-rip_status dev_paint_object_current(rip_context* ctx, display_list* object);
-rip_status dev_gstate_event_current(rip_context* ctx, int32_t event);
-rip_status dev_text_frame(rip_context* ctx, const text_frame& text);
+rip_status send_colour(rip_context* ctx, dev_reason reason, dev_node* node);
+rip_status send_colour(rip_context* ctx, dev_reason reason);
+rip_status send_overprint(rip_context* ctx, dev_reason reason, dev_node* node);
+rip_status send_overprint(rip_context* ctx, dev_reason reason);
+rip_status send_halftone(rip_context* ctx, dev_reason reason, dev_node* node);
+rip_status send_transfer(rip_context* ctx, dev_reason reason, dev_node* node);
+rip_status send_transfer(rip_context* ctx, dev_reason reason);
+rip_status send_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node); // set_path
+rip_status send_region(rip_context* ctx, region* shape, dev_node* node);                // set_region
+rip_status send_fill(rip_context* ctx, dev_node* node);
+rip_status send_fill(rip_context* ctx);
+rip_status send_stroke(rip_context* ctx, dev_node* node);
+rip_status send_stroke(rip_context* ctx);
+rip_status send_clip(rip_context* ctx, dev_reason reason, dev_node* node);
+rip_status send_clip(rip_context* ctx, dev_reason reason);
+rip_status send_glyphs(rip_context* ctx, glyph_run run, dev_node* node);
+rip_status send_glyphs(rip_context* ctx, glyph_run run);
+rip_status send_image_begin(rip_context* ctx, image_record* image, dev_node* node);
+rip_status send_image_begin(rip_context* ctx, image_record* image);
+rip_status send_image_end(rip_context* ctx, dev_node* node);
+rip_status send_image_end(rip_context* ctx);
+rip_status send_image_data(rip_context* ctx, image_record* image, dev_node* node);
+rip_status send_image_data(rip_context* ctx, image_record* image);
+rip_status send_render_page(rip_context* ctx, dev_node* node);
+rip_status send_font(rip_context* ctx, dev_reason reason, dev_node* node);
+rip_status send_font(rip_context* ctx, dev_reason reason);
+rip_status send_text(rip_context* ctx, const text_frame& text, dev_node* node);
+rip_status send_text(rip_context* ctx, const text_frame& text);
 bool dev_text_possible(const rip_context* ctx);
+rip_status send_paint_object(rip_context* ctx, display_list* object, const line_state* recorded, line_state* current,
+                             dev_node* node);
+rip_status send_paint_object(rip_context* ctx, display_list* object);
+rip_status send_pattern(rip_context* ctx, dev_reason reason, pattern_record* pattern, dev_node* node);
+rip_status send_pattern(rip_context* ctx, dev_reason reason, pattern_record* pattern);
+rip_status send_gstate_event(rip_context* ctx, int32_t event, dev_node* node);
+rip_status send_gstate_event(rip_context* ctx, int32_t event);
 
 // Each of these makes two calls: it sends the shape, and then what to do with it. Marks outside the clip are dropped
 // first.
-rip_status dev_fwd_fill(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node);
-rip_status dev_fwd_stroke(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node);
-rip_status dev_fwd_shape(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node); // clip
-rip_status dev_fwd_content(rip_context* ctx, region* shape, dev_node* node);                // fill a region
-rip_status dev_fill_current(rip_context* ctx, rip_path* path, fill_rule rule);
-rip_status dev_stroke_current(rip_context* ctx, rip_path* path, fill_rule rule);
-rip_status dev_fwd_shape_current(rip_context* ctx, rip_path* path, fill_rule rule);
+rip_status send_filled_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node);
+rip_status send_filled_path(rip_context* ctx, rip_path* path, fill_rule rule);
+rip_status send_stroked_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node);
+rip_status send_stroked_path(rip_context* ctx, rip_path* path, fill_rule rule);
+rip_status send_clip_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node);
+rip_status send_clip_path(rip_context* ctx, rip_path* path, fill_rule rule);
+rip_status send_filled_region(rip_context* ctx, region* shape, dev_node* node);
 // Sends only the path. It goes as a region when it has no segments and the device takes regions.
-rip_status dev_path_pass(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node);
+rip_status send_path_or_region(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node);
 
 // ----- control requests. `data` is what control.h gives in braces for the code.
 

@@ -74,7 +74,7 @@ TEST_F(Device, aNeutralisedHeadLetsEveryCallThrough) {
     ASSERT_EQ(gs_push(ctx), rip_status::ok);
     dev_neutralise_head(ctx);
     take();
-    EXPECT_EQ(dev_fwd_slot7_current(ctx), rip_status::ok);
+    EXPECT_EQ(send_stroke(ctx), rip_status::ok);
     EXPECT_EQ(take(), "b:stroke ");
     EXPECT_EQ(ctx->gs->saved->device_flags, uint32_t{dev_neutralised});
 }
@@ -102,13 +102,13 @@ TEST_F(Device, callsGoToTheFirstThatTakesThem) {
     ASSERT_EQ(dev_push(ctx, filter), rip_status::ok);
     EXPECT_EQ(take(), "b:open f:open ");
     build("m 0 0 l 5 0 l 5 5 h");
-    EXPECT_EQ(dev_fill_current(ctx, ctx->gs->path, fill_rule::nonzero), rip_status::ok);
-    EXPECT_EQ(dev_stroke_current(ctx, ctx->gs->path, fill_rule::stroke), rip_status::ok);
+    EXPECT_EQ(send_filled_path(ctx, ctx->gs->path, fill_rule::nonzero), rip_status::ok);
+    EXPECT_EQ(send_stroked_path(ctx, ctx->gs->path, fill_rule::stroke), rip_status::ok);
     EXPECT_EQ(take(), "f:path f:fill f:path b:stroke ");
 
     ctx->gs->device_chain->dev.state |= dev_disabled;
-    EXPECT_EQ(dev_fill_current(ctx, ctx->gs->path, fill_rule::nonzero), rip_status::ok);
-    EXPECT_EQ(dev_fwd_slot1_current(ctx, reason_setup), rip_status::ok); // disabled devices keep up with the state
+    EXPECT_EQ(send_filled_path(ctx, ctx->gs->path, fill_rule::nonzero), rip_status::ok);
+    EXPECT_EQ(send_overprint(ctx, reason_setup), rip_status::ok); // disabled devices keep up with the state
     EXPECT_EQ(take(), "b:path b:fill f:overprint ");
     EXPECT_EQ(dev_pop(ctx), rip_status::ok);
     EXPECT_EQ(take(), "f:close ");
@@ -119,12 +119,12 @@ TEST_F(Device, isPutInFrontForEverybody) {
     ASSERT_EQ(dev_set_base(ctx, Spy<'b'>::device(dev_base)), rip_status::ok);
     ASSERT_EQ(gs_push(ctx), rip_status::ok);
     dev_node* node = ctx->gs->device_chain;
-    ASSERT_EQ(dev_push_colour_chain(ctx, Spy<'i'>::device(dev_filter), node), rip_status::ok);
+    ASSERT_EQ(dev_push_before(ctx, Spy<'i'>::device(dev_filter), node), rip_status::ok);
     take();
-    EXPECT_EQ(dev_fwd_slot6(ctx, ctx->gs->saved->device_chain), rip_status::ok);
+    EXPECT_EQ(send_fill(ctx, ctx->gs->saved->device_chain), rip_status::ok);
     EXPECT_EQ(take(), "i:fill ");
     ASSERT_EQ(dev_node_free(ctx, node), rip_status::ok);
-    EXPECT_EQ(dev_fwd_slot6(ctx, ctx->gs->saved->device_chain), rip_status::ok);
+    EXPECT_EQ(send_fill(ctx, ctx->gs->saved->device_chain), rip_status::ok);
     EXPECT_EQ(take(), "i:close b:fill ");
     ASSERT_EQ(gs_pop(ctx), rip_status::ok);
 }

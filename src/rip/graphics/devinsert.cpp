@@ -7,7 +7,7 @@ namespace rip {
 
 rip_status dev_insert(rip_context* ctx, const char* name, dev_node* node) {
     const dev_class& device = dev_find_class(ctx, name);
-    return device.flags & dev_null ? rip_status::ok : dev_push_colour_chain(ctx, device, node);
+    return device.flags & dev_null ? rip_status::ok : dev_push_before(ctx, device, node);
 }
 
 rip_status dev_push_pattern(rip_context* ctx, pattern_record* pattern, bool remove, dev_node* node) {

@@ -1,4 +1,4 @@
-// How calls travel along the device chain: each forwarder finds the device that takes the call.
+// How calls travel along the device chain: each `send_` function finds the device that takes the call.
 #include "rip/graphics/device.h"
 
 #include "rip/graphics/displaylist.h"
@@ -32,7 +32,7 @@ dev_node* chain(const rip_context* ctx) { return ctx->gs->device_chain; }
 
 } // namespace
 
-rip_status dev_fwd_slot0(rip_context* ctx, dev_reason reason, dev_node* node) {
+rip_status send_colour(rip_context* ctx, dev_reason reason, dev_node* node) {
     const colour_record& colour = ctx->gs->colour;
     if (!colour.is_pattern())
         return call(ctx, node, &dev_class::colour, dev_disabled | dev_skips_colour, reason);
@@ -41,51 +41,51 @@ rip_status dev_fwd_slot0(rip_context* ctx, dev_reason reason, dev_node* node) {
     dev_node* taker = colour.pattern ? nullptr : find(node, &dev_class::pattern, 0);
     if (taker && taker->dev.flags & dev_pattern)
         return dev_control_next(ctx, control::pattern_colour, nullptr, 0, taker);
-    return dev_fwd_slot19(ctx, reason, colour.pattern, node);
+    return send_pattern(ctx, reason, colour.pattern, node);
 }
 
 // Disabled devices hear of the next ones too: they keep up with the state.
-rip_status dev_fwd_slot1(rip_context* ctx, dev_reason reason, dev_node* node) {
+rip_status send_overprint(rip_context* ctx, dev_reason reason, dev_node* node) {
     return call(ctx, node, &dev_class::overprint, 0, reason);
 }
-rip_status dev_fwd_slot2(rip_context* ctx, dev_reason reason, dev_node* node) {
+rip_status send_halftone(rip_context* ctx, dev_reason reason, dev_node* node) {
     return call(ctx, node, &dev_class::halftone, 0, reason);
 }
-rip_status dev_fwd_slot3(rip_context* ctx, dev_reason reason, dev_node* node) {
+rip_status send_transfer(rip_context* ctx, dev_reason reason, dev_node* node) {
     return call(ctx, node, &dev_class::transfer, 0, reason);
 }
-rip_status dev_fwd_slot8(rip_context* ctx, dev_reason reason, dev_node* node) {
+rip_status send_clip(rip_context* ctx, dev_reason reason, dev_node* node) {
     return call(ctx, node, &dev_class::clip, 0, reason);
 }
-rip_status dev_fwd_slot15(rip_context* ctx, dev_node* node) { return call(ctx, node, &dev_class::render_page, 0); }
-rip_status dev_fwd_slot16(rip_context* ctx, dev_reason reason, dev_node* node) {
+rip_status send_render_page(rip_context* ctx, dev_node* node) { return call(ctx, node, &dev_class::render_page, 0); }
+rip_status send_font(rip_context* ctx, dev_reason reason, dev_node* node) {
     return call(ctx, node, &dev_class::font, 0, reason);
 }
-rip_status dev_fwd_slot23(rip_context* ctx, int32_t event, dev_node* node) {
+rip_status send_gstate_event(rip_context* ctx, int32_t event, dev_node* node) {
     return call(ctx, node, &dev_class::gstate_event, 0, event);
 }
 
-rip_status dev_fwd_slot4(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
+rip_status send_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
     return call(ctx, node, &dev_class::set_path, dev_disabled, path, rule);
 }
-rip_status dev_fwd_slot5(rip_context* ctx, region* shape, dev_node* node) {
+rip_status send_region(rip_context* ctx, region* shape, dev_node* node) {
     return call(ctx, node, &dev_class::set_region, dev_disabled, shape);
 }
-rip_status dev_fwd_slot6(rip_context* ctx, dev_node* node) { return call(ctx, node, &dev_class::fill, dev_disabled); }
-rip_status dev_fwd_slot7(rip_context* ctx, dev_node* node) { return call(ctx, node, &dev_class::stroke, dev_disabled); }
-rip_status dev_fwd_slot9(rip_context* ctx, glyph_run run, dev_node* node) {
+rip_status send_fill(rip_context* ctx, dev_node* node) { return call(ctx, node, &dev_class::fill, dev_disabled); }
+rip_status send_stroke(rip_context* ctx, dev_node* node) { return call(ctx, node, &dev_class::stroke, dev_disabled); }
+rip_status send_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
     return call(ctx, node, &dev_class::glyphs, dev_disabled, run);
 }
-rip_status dev_fwd_slot11(rip_context* ctx, dev_node* node) {
+rip_status send_image_end(rip_context* ctx, dev_node* node) {
     return call(ctx, node, &dev_class::image_end, dev_disabled);
 }
 
-rip_status dev_fwd_slot17(rip_context* ctx, const text_frame& text, dev_node* node) {
+rip_status send_text(rip_context* ctx, const text_frame& text, dev_node* node) {
     node = find(node, &dev_class::text);
     return node ? node->dev.text(ctx, text, node) : rip_status::ok;
 }
 
-rip_status dev_fwd_slot10(rip_context* ctx, image_record* image, dev_node* node) {
+rip_status send_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
     node = find(node, &dev_class::image_begin);
     if (!node)
         return rip_status::ok;
@@ -95,13 +95,13 @@ rip_status dev_fwd_slot10(rip_context* ctx, image_record* image, dev_node* node)
     return call(ctx, node, &dev_class::image_begin, dev_disabled, image);
 }
 
-rip_status dev_fwd_slot12(rip_context* ctx, image_record* image, dev_node* node) {
+rip_status send_image_data(rip_context* ctx, image_record* image, dev_node* node) {
     node = find(node, &dev_class::image_data, 0);
     return node ? node->dev.image_data(ctx, image, node) : rip_status::ok;
 }
 
-rip_status dev_fwd_slot18(rip_context* ctx, display_list* object, const line_state* recorded, line_state* current,
-                          dev_node* node) {
+rip_status send_paint_object(rip_context* ctx, display_list* object, const line_state* recorded, line_state* current,
+                             dev_node* node) {
     dev_node* const start = node;
     const bool skips = start && start->dev.state & dev_skips_objects;
     while (node && !(node->dev.paint_object && !skips) && !(node->flags & (dev_base | dev_null)))
@@ -113,7 +113,7 @@ rip_status dev_fwd_slot18(rip_context* ctx, display_list* object, const line_sta
     return object->play(ctx, object, recorded, current, nullptr, start);
 }
 
-rip_status dev_fwd_slot19(rip_context* ctx, dev_reason reason, pattern_record* pattern, dev_node* node) {
+rip_status send_pattern(rip_context* ctx, dev_reason reason, pattern_record* pattern, dev_node* node) {
     const bool passed_over = node && node->dev.state & (dev_disabled | dev_skips_objects);
     dev_node* device = passed_over ? nullptr : find(node, &dev_class::pattern, 0);
     if (device)
@@ -121,34 +121,28 @@ rip_status dev_fwd_slot19(rip_context* ctx, dev_reason reason, pattern_record* p
     return dev_push_pattern(ctx, pattern, false, node);
 }
 
-rip_status dev_pagedevice_chain(rip_context* ctx, dev_reason reason) { return dev_fwd_slot0(ctx, reason, chain(ctx)); }
-rip_status dev_fwd_slot1_current(rip_context* ctx, dev_reason reason) { return dev_fwd_slot1(ctx, reason, chain(ctx)); }
-rip_status dev_fwd_slot3_current(rip_context* ctx, dev_reason reason) { return dev_fwd_slot3(ctx, reason, chain(ctx)); }
-rip_status dev_fwd_slot6_current(rip_context* ctx) { return dev_fwd_slot6(ctx, chain(ctx)); }
-rip_status dev_fwd_slot7_current(rip_context* ctx) { return dev_fwd_slot7(ctx, chain(ctx)); }
-rip_status dev_fwd_slot8_current(rip_context* ctx, dev_reason reason) { return dev_fwd_slot8(ctx, reason, chain(ctx)); }
-rip_status dev_fwd_slot9_current(rip_context* ctx, glyph_run run) { return dev_fwd_slot9(ctx, run, chain(ctx)); }
-rip_status dev_fwd_slot10_current(rip_context* ctx, image_record* image) {
-    return dev_fwd_slot10(ctx, image, chain(ctx));
+rip_status send_colour(rip_context* ctx, dev_reason reason) { return send_colour(ctx, reason, chain(ctx)); }
+rip_status send_overprint(rip_context* ctx, dev_reason reason) { return send_overprint(ctx, reason, chain(ctx)); }
+rip_status send_transfer(rip_context* ctx, dev_reason reason) { return send_transfer(ctx, reason, chain(ctx)); }
+rip_status send_fill(rip_context* ctx) { return send_fill(ctx, chain(ctx)); }
+rip_status send_stroke(rip_context* ctx) { return send_stroke(ctx, chain(ctx)); }
+rip_status send_clip(rip_context* ctx, dev_reason reason) { return send_clip(ctx, reason, chain(ctx)); }
+rip_status send_glyphs(rip_context* ctx, glyph_run run) { return send_glyphs(ctx, run, chain(ctx)); }
+rip_status send_image_begin(rip_context* ctx, image_record* image) { return send_image_begin(ctx, image, chain(ctx)); }
+rip_status send_image_end(rip_context* ctx) { return send_image_end(ctx, chain(ctx)); }
+rip_status send_image_data(rip_context* ctx, image_record* image) { return send_image_data(ctx, image, chain(ctx)); }
+rip_status send_font(rip_context* ctx, dev_reason reason) { return send_font(ctx, reason, chain(ctx)); }
+rip_status send_pattern(rip_context* ctx, dev_reason reason, pattern_record* pattern) {
+    return send_pattern(ctx, reason, pattern, chain(ctx));
 }
-rip_status dev_fwd_slot11_current(rip_context* ctx) { return dev_fwd_slot11(ctx, chain(ctx)); }
-rip_status dev_fwd_slot12_current(rip_context* ctx, image_record* image) {
-    return dev_fwd_slot12(ctx, image, chain(ctx));
-}
-rip_status dev_fwd_slot16_current(rip_context* ctx, dev_reason reason) {
-    return dev_fwd_slot16(ctx, reason, chain(ctx));
-}
-rip_status dev_fwd_slot19_current(rip_context* ctx, dev_reason reason, pattern_record* pattern) {
-    return dev_fwd_slot19(ctx, reason, pattern, chain(ctx));
-}
-rip_status dev_gstate_event_current(rip_context* ctx, int32_t event) { return dev_fwd_slot23(ctx, event, chain(ctx)); }
-rip_status dev_text_frame(rip_context* ctx, const text_frame& text) { return dev_fwd_slot17(ctx, text, chain(ctx)); }
+rip_status send_gstate_event(rip_context* ctx, int32_t event) { return send_gstate_event(ctx, event, chain(ctx)); }
+rip_status send_text(rip_context* ctx, const text_frame& text) { return send_text(ctx, text, chain(ctx)); }
 bool dev_text_possible(const rip_context* ctx) {
     return find(chain(ctx), &dev_class::text, dev_disabled | dev_hands_text_on) != nullptr;
 }
 
-rip_status dev_paint_object_current(rip_context* ctx, display_list* object) {
-    return dev_fwd_slot18(ctx, object, &object->recorded, &object->replayed, chain(ctx));
+rip_status send_paint_object(rip_context* ctx, display_list* object) {
+    return send_paint_object(ctx, object, &object->recorded, &object->replayed, chain(ctx));
 }
 
 // ----- path and paint in one
@@ -195,59 +189,59 @@ bool stroke_paints(const gstate* gs, const rip_path* path) {
     return !may_cull(gs, path) || !share_no_pixel(gs->clip->box, path->box, gs->stroke_margin_x, gs->stroke_margin_y);
 }
 
-rip_status send_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
+rip_status send_marked_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
     mark_context_guard guard(ctx->gs);
-    return dev_fwd_slot4(ctx, path, rule, node);
+    return send_path(ctx, path, rule, node);
 }
 
 } // namespace
 
-rip_status dev_fwd_fill(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
+rip_status send_filled_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
     if (paints_nothing(path))
         return rip_status::ok;
     bool outside;
     if (rip_status status = outside_clip(ctx, path, rule, outside); status != rip_status::ok || outside)
         return status;
-    const rip_status status = send_path(ctx, path, rule, node);
-    return status == rip_status::ok ? dev_fwd_slot6(ctx, node) : status;
+    const rip_status status = send_marked_path(ctx, path, rule, node);
+    return status == rip_status::ok ? send_fill(ctx, node) : status;
 }
 
-rip_status dev_fwd_stroke(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
+rip_status send_stroked_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
     if (!stroke_paints(ctx->gs, path))
         return rip_status::ok;
-    const rip_status status = send_path(ctx, path, rule, node);
-    return status == rip_status::ok ? dev_fwd_slot7(ctx, node) : status;
+    const rip_status status = send_marked_path(ctx, path, rule, node);
+    return status == rip_status::ok ? send_stroke(ctx, node) : status;
 }
 
-rip_status dev_fwd_shape(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
+rip_status send_clip_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
     rip_status status;
     {
         mark_context_guard guard(ctx->gs);
-        status = dev_path_pass(ctx, path, rule, node);
+        status = send_path_or_region(ctx, path, rule, node);
     }
-    return status == rip_status::ok ? dev_fwd_slot8(ctx, reason_setup, node) : status;
+    return status == rip_status::ok ? send_clip(ctx, reason_setup, node) : status;
 }
 
-rip_status dev_fwd_content(rip_context* ctx, region* shape, dev_node* node) {
+rip_status send_filled_region(rip_context* ctx, region* shape, dev_node* node) {
     if (!node || shape->empty())
         return rip_status::ok;
-    const rip_status status = dev_fwd_slot5(ctx, shape, node);
-    return status == rip_status::ok ? dev_fwd_slot6(ctx, node) : status;
+    const rip_status status = send_region(ctx, shape, node);
+    return status == rip_status::ok ? send_fill(ctx, node) : status;
 }
 
-rip_status dev_fill_current(rip_context* ctx, rip_path* path, fill_rule rule) {
-    return dev_fwd_fill(ctx, path, rule, chain(ctx));
+rip_status send_filled_path(rip_context* ctx, rip_path* path, fill_rule rule) {
+    return send_filled_path(ctx, path, rule, chain(ctx));
 }
-rip_status dev_stroke_current(rip_context* ctx, rip_path* path, fill_rule rule) {
-    return dev_fwd_stroke(ctx, path, rule, chain(ctx));
+rip_status send_stroked_path(rip_context* ctx, rip_path* path, fill_rule rule) {
+    return send_stroked_path(ctx, path, rule, chain(ctx));
 }
-rip_status dev_fwd_shape_current(rip_context* ctx, rip_path* path, fill_rule rule) {
-    return dev_fwd_shape(ctx, path, rule, chain(ctx));
+rip_status send_clip_path(rip_context* ctx, rip_path* path, fill_rule rule) {
+    return send_clip_path(ctx, path, rule, chain(ctx));
 }
 
-rip_status dev_path_pass(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
+rip_status send_path_or_region(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
     if (!node || !(node->flags & dev_takes_regions) || !path->empty())
-        return dev_fwd_slot4(ctx, path, rule, node);
+        return send_path(ctx, path, rule, node);
     region* shape = path->region;
     const auto by_winding = [](fill_rule r) { return r == fill_rule::nonzero || r == fill_rule::evenodd; };
     const bool fits = shape && (!shape->empty() || shape->rule == fill_rule::any ||
@@ -259,7 +253,7 @@ rip_status dev_path_pass(rip_context* ctx, rip_path* path, fill_rule rule, dev_n
         ps_unref(ctx, path->region);
         path->region = shape;
     }
-    return dev_fwd_slot5(ctx, shape, node);
+    return send_region(ctx, shape, node);
 }
 
 // ----- control requests

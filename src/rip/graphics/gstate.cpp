@@ -197,7 +197,7 @@ rip_status gs_copy(rip_context* ctx, const gstate* source, gstate* target, bool 
     const bool had_pattern = target->colour.is_pattern(), has_pattern = source->colour.is_pattern();
     const bool pattern = had_pattern && target->colour.pattern != source->colour.pattern;
     if (has_pattern && !had_pattern) {
-        if (!tell(dev_fwd_slot19(ctx, reason, nullptr, node ? node : target->device_chain))) {
+        if (!tell(send_pattern(ctx, reason, nullptr, node ? node : target->device_chain))) {
             static_cast<void>(gs_release_members(ctx, &fresh));
             return tell.status();
         }
@@ -215,19 +215,19 @@ rip_status gs_copy(rip_context* ctx, const gstate* source, gstate* target, bool 
 
     if (!node)
         node = target->device_chain;
-    if (changed.clip && !tell(dev_fwd_slot8(ctx, reason, node)))
+    if (changed.clip && !tell(send_clip(ctx, reason, node)))
         return tell.status();
     if (changed.transfer && !tell(upcalls.transfer_changed(ctx)))
         return tell.status();
-    if (pattern ? !tell(dev_fwd_slot19(ctx, reason, target->colour.pattern, node))
-                : changed.colour && !tell(dev_fwd_slot0(ctx, reason, node)))
+    if (pattern ? !tell(send_pattern(ctx, reason, target->colour.pattern, node))
+                : changed.colour && !tell(send_colour(ctx, reason, node)))
         return tell.status();
-    if (changed.overprint && !tell(dev_fwd_slot1(ctx, reason, node)))
+    if (changed.overprint && !tell(send_overprint(ctx, reason, node)))
         return tell.status();
     if (changed.halftone && !tell(upcalls.halftone_changed(ctx, reason, node)))
         return tell.status();
     if (changed.font)
-        tell(dev_fwd_slot16(ctx, reason, node));
+        tell(send_font(ctx, reason, node));
     return tell.status();
 }
 
@@ -344,7 +344,7 @@ rip_status gs_restore_core(rip_context* ctx, dev_node* node, bool marked) {
     if (node && gs->device_flags & dev_pattern && !(node->flags & dev_pattern)) {
         pattern = false;
     } else if (had_pattern && !has_pattern) {
-        if (dev_fwd_slot19(ctx, reason_grestore, nullptr, node ? node : gs->device_chain) == rip_status::again)
+        if (send_pattern(ctx, reason_grestore, nullptr, node ? node : gs->device_chain) == rip_status::again)
             tell(rip_status::again);
         changed.colour = true;
     }
@@ -375,17 +375,17 @@ rip_status gs_restore_core(rip_context* ctx, dev_node* node, bool marked) {
 
     if (!node)
         node = gs->device_chain;
-    if (changed.clip && !tell(dev_fwd_slot8(ctx, reason_grestore, node)))
+    if (changed.clip && !tell(send_clip(ctx, reason_grestore, node)))
         return tell.status();
-    if ((pattern || changed.colour) && !tell(dev_fwd_slot0(ctx, reason_grestore, node)))
+    if ((pattern || changed.colour) && !tell(send_colour(ctx, reason_grestore, node)))
         return tell.status();
-    if (changed.overprint && !tell(dev_fwd_slot1(ctx, reason_grestore, node)))
+    if (changed.overprint && !tell(send_overprint(ctx, reason_grestore, node)))
         return tell.status();
-    if (changed.transfer && !tell(dev_fwd_slot3(ctx, reason_grestore, node)))
+    if (changed.transfer && !tell(send_transfer(ctx, reason_grestore, node)))
         return tell.status();
     if (changed.halftone && !tell(upcalls.halftone_changed(ctx, reason_grestore, node)))
         return tell.status();
-    if (changed.font && !tell(dev_fwd_slot16(ctx, reason_grestore, node)))
+    if (changed.font && !tell(send_font(ctx, reason_grestore, node)))
         return tell.status();
     tell(dev_control_next(ctx, control::grestored, &level, 4, node));
     return tell.status();
@@ -439,7 +439,7 @@ bool gs_cliprestore_quiet(rip_context* ctx) {
 }
 
 rip_status gs_cliprestore_core(rip_context* ctx) {
-    return gs_cliprestore_quiet(ctx) ? dev_fwd_slot8_current(ctx, reason_grestore) : rip_status::ok;
+    return gs_cliprestore_quiet(ctx) ? send_clip(ctx, reason_grestore) : rip_status::ok;
 }
 
 bool gs_clip_to_gsave(rip_context* ctx) {

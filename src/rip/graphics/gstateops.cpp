@@ -223,11 +223,11 @@ struct event_frame {
         rip_context* ctx = frame.ctx;
         switch (stage++) {
         case 0:
-            return then(dev_gstate_event_current(ctx, event + event_before));
+            return then(send_gstate_event(ctx, event + event_before));
         case 1:
             return then(step(ctx, operation));
         case 2:
-            return then(dev_gstate_event_current(ctx, event));
+            return then(send_gstate_event(ctx, event));
         default:
             return rip_status::ok;
         }

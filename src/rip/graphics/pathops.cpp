@@ -319,7 +319,7 @@ struct paint_frame {
             return status;
         const fill_rule rule = kind == by_fill ? fill_rule::nonzero : fill_rule::evenodd;
         const rip_status status =
-            kind == by_stroke ? dev_stroke_current(ctx, path, fill_rule::stroke) : dev_fill_current(ctx, path, rule);
+            kind == by_stroke ? send_stroked_path(ctx, path, fill_rule::stroke) : send_filled_path(ctx, path, rule);
         if (failed(status)) { // an error handler finds the path as it was
             ps_unref(ctx, ctx->gs->path);
             ctx->gs->path = given.release().as<rip_path>();
@@ -357,25 +357,25 @@ struct shape_frame {
     rip_status paint(rip_context* ctx) const {
         switch (what) {
         case fill:
-            return dev_fill_current(ctx, path, fill_rule::nonzero);
+            return send_filled_path(ctx, path, fill_rule::nonzero);
         case eofill:
-            return dev_fill_current(ctx, path, fill_rule::evenodd);
+            return send_filled_path(ctx, path, fill_rule::evenodd);
         case stroke: {
             gstate* gs = ctx->gs;
             if (!has_matrix)
-                return dev_stroke_current(ctx, path, fill_rule::stroke);
+                return send_stroked_path(ctx, path, fill_rule::stroke);
             const rip_matrix before = gs->user_ctm;
             rip_matrix pen;
             mtx_concat(pen, matrix, before);
             gs_set_ctm_of(ctx, gs, pen);
-            const rip_status status = dev_stroke_current(ctx, path, fill_rule::stroke);
+            const rip_status status = send_stroked_path(ctx, path, fill_rule::stroke);
             gs_set_ctm_of(ctx, ctx->gs, before);
             return status;
         }
         default: {
             rip_status status = gs_clip_with_path(ctx, path, fill_rule::nonzero);
             if (status == rip_status::ok)
-                status = dev_fwd_shape_current(ctx, path, fill_rule::nonzero);
+                status = send_clip_path(ctx, path, fill_rule::nonzero);
             if (failed(status))
                 return status;
             const rip_status cleared = gs_newpath(ctx);

@@ -16,7 +16,7 @@ namespace rip {
 
 image_job::~image_job() {
     if (begun)
-        static_cast<void>(dev_fwd_slot11_current(ctx));
+        static_cast<void>(send_image_end(ctx));
     for (const image_source& s : sources)
         ps_unref(ctx, s.file);
     ps_unref(ctx, record.outline);
@@ -333,7 +333,7 @@ rip_status image_job::deliver() {
         else
             take_mask_row(sources[0].data.data() + (rows ? static_cast<size_t>(i) * mask_row_bytes() : 0));
     }
-    return dev_fwd_slot12_current(ctx, &record);
+    return send_image_data(ctx, &record);
 }
 
 // Each stage names the next one before it does anything that may have to wait.
@@ -352,7 +352,7 @@ ps_value image_job::run() {
             if (drops)
                 break;
             begun = true;
-            status = dev_fwd_slot10_current(ctx, &record);
+            status = send_image_begin(ctx, &record);
             if (status == rip_status::handled) {
                 begun = false;
                 drops = true;
@@ -392,7 +392,7 @@ ps_value image_job::run() {
             next = from_document ? stage::done : stage::drain;
             source = 0;
             if (std::exchange(begun, false))
-                status = dev_fwd_slot11_current(ctx);
+                status = send_image_end(ctx);
             break;
         case stage::drain: // filters are read to their end, so that what follows their data can be read
             if (source == sources.size()) {

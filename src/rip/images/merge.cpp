@@ -164,7 +164,7 @@ rip_status merge_stage::announce(image_record* image, bool one_bit, dev_node* ne
     int32_t bits = 1;
     if (one_bit)
         RETURN_IF_FAILED(dev_control_next(ctx, control::image_one_bit_black, &bits, 0, next));
-    return dev_fwd_slot10(ctx, image, next);
+    return send_image_begin(ctx, image, next);
 }
 
 rip_status merge_stage::begin(image_record* image, dev_node* next) {
@@ -194,7 +194,7 @@ rip_status merge_stage::begin(image_record* image, dev_node* next) {
 
 rip_status merge_stage::row(image_record* image, dev_node* next) {
     if (!open)
-        return dev_fwd_slot12(ctx, image, next);
+        return send_image_data(ctx, image, next);
     const uint8_t* data = image->kind == image_kind::stencil ? image->mask_row_data : image->row_data;
     RETURN_IF_FAILED(spool.write({data, grid_of(*image).row_bytes()}));
     ++open->piece.height;
@@ -204,7 +204,7 @@ rip_status merge_stage::row(image_record* image, dev_node* next) {
 rip_status merge_stage::end(dev_node* next) {
     passes_image = false;
     if (!open)
-        return dev_fwd_slot11(ctx, next);
+        return send_image_end(ctx, next);
     if (open->piece.height > 0) {
         table.add(open->piece, open->format);
         ++pieces;
@@ -244,9 +244,9 @@ rip_status merge_stage::emit(const merge_group& group, dev_node* next) {
         if (image.kind == image_kind::masked)
             rows.spread_edges();
         if (!failed(status))
-            status = dev_fwd_slot12(ctx, &image, next);
+            status = send_image_data(ctx, &image, next);
     }
-    const rip_status ended = dev_fwd_slot11(ctx, next);
+    const rip_status ended = send_image_end(ctx, next);
     return failed(status) ? status : ended;
 }
 
@@ -286,16 +286,18 @@ rip_status step_aside(rip_context* ctx, dev_node*& node) {
     return failed(status) ? status : removed;
 }
 
-// An operation of the device that draws the images first, and then goes on with `forward`.
-template<auto forward, class... Arguments>
-rip_status after_images(rip_context* ctx, Arguments... arguments, dev_node* node) {
-    RETURN_IF_FAILED(step_aside(ctx, node));
-    return forward(ctx, arguments..., node);
-}
+// Operations of the device that draw the images first, and then send the call on.
+template<class... Arguments> struct after_images {
+    template<rip_status (*send)(rip_context*, Arguments..., dev_node*)>
+    static rip_status then(rip_context* ctx, Arguments... arguments, dev_node* node) {
+        RETURN_IF_FAILED(step_aside(ctx, node));
+        return send(ctx, arguments..., node);
+    }
+};
 
 rip_status merge_colour(rip_context* ctx, dev_reason reason, dev_node* node) {
-    return stage_of(node).colour_differs() ? after_images<dev_fwd_slot0, dev_reason>(ctx, reason, node)
-                                           : dev_fwd_slot0(ctx, reason, node->next);
+    return stage_of(node).colour_differs() ? after_images<dev_reason>::then<send_colour>(ctx, reason, node)
+                                           : send_colour(ctx, reason, node->next);
 }
 
 rip_status merge_end(rip_context* ctx, dev_node* node) {
@@ -336,13 +338,13 @@ const dev_class merge_device = {
     .flags = dev_filter,
     .state = dev_hands_text_on,
     .colour = merge_colour,
-    .overprint = after_images<dev_fwd_slot1, dev_reason>,
-    .halftone = after_images<dev_fwd_slot2, dev_reason>,
-    .transfer = after_images<dev_fwd_slot3, dev_reason>,
-    .set_path = after_images<dev_fwd_slot4, rip_path*, fill_rule>,
-    .set_region = after_images<dev_fwd_slot5, region*>,
-    .clip = after_images<dev_fwd_slot8, dev_reason>,
-    .glyphs = after_images<dev_fwd_slot9, glyph_run>,
+    .overprint = after_images<dev_reason>::then<send_overprint>,
+    .halftone = after_images<dev_reason>::then<send_halftone>,
+    .transfer = after_images<dev_reason>::then<send_transfer>,
+    .set_path = after_images<rip_path*, fill_rule>::then<send_path>,
+    .set_region = after_images<region*>::then<send_region>,
+    .clip = after_images<dev_reason>::then<send_clip>,
+    .glyphs = after_images<glyph_run>::then<send_glyphs>,
     .image_begin = [](rip_context*, image_record* image,
                       dev_node* node) { return stage_of(node).begin(image, node->next); },
     .image_end = merge_end,
@@ -354,11 +356,11 @@ const dev_class merge_device = {
             return rip_status::ok;
         },
     .close = dev_delete_state<merge_stage>,
-    .text = after_images<dev_fwd_slot17, const text_frame&>,
-    .paint_object = after_images<dev_fwd_slot18, display_list*, const line_state*, line_state*>,
-    .pattern = after_images<dev_fwd_slot19, dev_reason, pattern_record*>,
-    .blend = after_images<dev_fwd_slot20, const blend_params&>,
-    .blend_shaped = after_images<dev_fwd_slot21, const blend_params&>,
+    .text = after_images<const text_frame&>::then<send_text>,
+    .paint_object = after_images<display_list*, const line_state*, line_state*>::then<send_paint_object>,
+    .pattern = after_images<dev_reason, pattern_record*>::then<send_pattern>,
+    .blend = after_images<const blend_params&>::then<send_blend>,
+    .blend_shaped = after_images<const blend_params&>::then<send_blend_shaped>,
     .control = merge_control,
 };
 
@@ -373,7 +375,7 @@ rip_status imgmrg_insert(rip_context* ctx, const image_record& image, dev_node* 
     for (const dev_node* other = node; other; other = other->next)
         if (other->dev.is(stage_name))
             return rip_status::ok;
-    return dev_push_colour_chain(ctx, merge_device, node);
+    return dev_push_before(ctx, merge_device, node);
 }
 
 rip_status imgmrg_flush(rip_context* ctx) {

@@ -223,7 +223,7 @@ rip_status begin_resampled(rip_context* ctx, resample_state planned, image_recor
     out.mask_height = out.mask_height0 = state->mask.target.height;
     out.key_low = out.key_range = nullptr; // the mask tells it, and blended samples no longer do
 
-    const rip_status status = dev_fwd_slot10(ctx, &out, node->next);
+    const rip_status status = send_image_begin(ctx, &out, node->next);
     image->skip_data |= out.skip_data;
     if (status == rip_status::handled || failed(status))
         static_cast<void>(dev_node_free(ctx, node));
@@ -256,7 +256,7 @@ rip_status resample_rows(rip_context* ctx, image_record* image, dev_node* node) 
         }
         out.width = out.width0;
         out.mask_width = out.mask_width0;
-        RETURN_IF_FAILED(dev_fwd_slot12(ctx, &out, node->next));
+        RETURN_IF_FAILED(send_image_data(ctx, &out, node->next));
     }
     return rip_status::ok;
 }
@@ -284,7 +284,7 @@ bool interp_wanted(const rip_context* ctx, const image_record& image) {
     return (image.interpolate || image.mask_interpolate) && plan_interpolation(ctx, image).changes_anything();
 }
 
-rip_status interp_insert(rip_context* ctx, dev_node* node) { return dev_push_colour_chain(ctx, interp_device, node); }
+rip_status interp_insert(rip_context* ctx, dev_node* node) { return dev_push_before(ctx, interp_device, node); }
 
 rip_status downsample_insert(rip_context* ctx, image_record& image, dev_node* node) {
     const bool is_limited = std::isfinite(finest_resolution(ctx, image));
@@ -294,7 +294,7 @@ rip_status downsample_insert(rip_context* ctx, image_record& image, dev_node* no
         return rip_status::ok;
     const bool sound = is_limited || !may_average || downsample_params_of(ctx->params, image).is_sound();
     image.downsampled = true;
-    return sound ? dev_push_colour_chain(ctx, downsample_device, node) : rip_status::rangecheck;
+    return sound ? dev_push_before(ctx, downsample_device, node) : rip_status::rangecheck;
 }
 
 } // namespace rip

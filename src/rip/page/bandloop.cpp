@@ -299,8 +299,8 @@ rip_status dl_replay_begin(rip_context* ctx) {
             RETURN_IF_FAILED(gs_set_colour_space(ctx, "DeviceGray"_n, cspace_gray));
             RETURN_IF_FAILED(dev_push_pattern(ctx, nullptr, true, node->next));
         }
-        RETURN_IF_FAILED(dev_fwd_slot15(ctx, node->next));
-        return dev_fwd_slot8(ctx, reason_setgstate, node->next);
+        RETURN_IF_FAILED(send_render_page(ctx, node->next));
+        return send_clip(ctx, reason_setgstate, node->next);
     };
     const rip_status status = prepare();
     if (failed(status)) {

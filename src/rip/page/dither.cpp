@@ -219,7 +219,7 @@ rip_status dither_image_begin(rip_context* ctx, image_record* image, dev_node* n
     if (output)
         RETURN_IF_FAILED(dev_control_next(ctx, control::page_clip, &clip, 0, node->next));
     if (!clip)
-        return dev_fwd_slot10(ctx, image, node->next);
+        return send_image_begin(ctx, image, node->next);
     region* area = nullptr;
     RETURN_IF_FAILED(path_to_region(ctx, image->outline, fill_rule::nonzero, nullptr, nullptr, area));
     const ps_holder held(ctx, area);
@@ -230,7 +230,7 @@ rip_status dither_image_begin(rip_context* ctx, image_record* image, dev_node* n
     dither_job_of(*output).begin_image(*image, *output, *inside);
     const image_record_guard guard(*image);
     remove_mask(*image);
-    return dev_fwd_slot10(ctx, image, node->next);
+    return send_image_begin(ctx, image, node->next);
 }
 
 rip_status show_mask_row(rip_context* ctx, const image_record& image, const dev_node* node) {
@@ -250,7 +250,7 @@ rip_status show_mask_row(rip_context* ctx, const image_record& image, const dev_
 
 rip_status dither_image_data(rip_context* ctx, image_record* image, dev_node* node) {
     if (!node->data)
-        return dev_fwd_slot12(ctx, image, node->next);
+        return send_image_data(ctx, image, node->next);
     if (image->has_mask_row)
         RETURN_IF_FAILED(show_mask_row(ctx, *image, node));
     if (!image->has_row)
@@ -258,7 +258,7 @@ rip_status dither_image_data(rip_context* ctx, image_record* image, dev_node* no
     const image_record_guard guard(*image);
     remove_mask(*image);
     RETURN_IF_FAILED(select_plane(ctx, image_samples, node));
-    const rip_status status = dev_fwd_slot12(ctx, image, node->next);
+    const rip_status status = send_image_data(ctx, image, node->next);
     RETURN_IF_FAILED(select_plane(ctx, line_art, node));
     return status;
 }
@@ -271,7 +271,7 @@ rip_status dither_image_end(rip_context* ctx, dev_node* node) {
         dither_job_of(*output).diffuse_plates(*output, *area);
         forget(ctx, node);
     }
-    return dev_fwd_slot11(ctx, node->next);
+    return send_image_end(ctx, node->next);
 }
 
 rip_status dither_open(rip_context*, dev_node* node) {

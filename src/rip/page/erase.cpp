@@ -21,20 +21,20 @@ private:
 };
 
 rip_status fill_whole(rip_context* ctx, rip_path* area) {
-    rip_status status = dev_pagedevice_chain(ctx, reason_setup);
+    rip_status status = send_colour(ctx, reason_setup);
     if (status == rip_status::ok && area)
-        status = dev_path_pass(ctx, area, fill_rule::nonzero, ctx->gs->device_chain);
-    return status == rip_status::ok ? dev_fwd_slot6_current(ctx) : status;
+        status = send_path_or_region(ctx, area, fill_rule::nonzero, ctx->gs->device_chain);
+    return status == rip_status::ok ? send_fill(ctx) : status;
 }
 
 } // namespace
 
 rip_status dev_open_chain(rip_context* ctx) {
-    rip_status status = dev_fwd_slot15(ctx, ctx->gs->device_chain);
+    rip_status status = send_render_page(ctx, ctx->gs->device_chain);
     if (status == rip_status::ok)
-        status = dev_fwd_slot3_current(ctx, reason_setup);
+        status = send_transfer(ctx, reason_setup);
     if (status == rip_status::ok)
-        status = dev_fwd_slot2(ctx, reason_setup, ctx->gs->device_chain);
+        status = send_halftone(ctx, reason_setup, ctx->gs->device_chain);
     if (status != rip_status::ok)
         return status;
     gsave_guard saved(ctx);
@@ -72,13 +72,13 @@ rip_status dev_erase_page(rip_context* ctx) {
     rip_status status;
     {
         erase_colour eraser(gs);
-        status = dev_fwd_slot3_current(ctx, reason_setup);
+        status = send_transfer(ctx, reason_setup);
         if (status == rip_status::ok)
-            status = dev_fwd_slot2(ctx, reason_setup, ctx->gs->device_chain);
+            status = send_halftone(ctx, reason_setup, ctx->gs->device_chain);
         if (status == rip_status::ok)
             status = fill_whole(ctx, gs->page_device ? gs->page_device->imaging_clip : nullptr);
     }
-    const rip_status again = dev_pagedevice_chain(ctx, reason_setup);
+    const rip_status again = send_colour(ctx, reason_setup);
     return status == rip_status::ok ? again : status;
 }
 

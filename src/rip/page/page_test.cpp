@@ -68,8 +68,8 @@ struct PageTest : GraphicsTest {
         const ps_holder held(ctx, image.outline);
         dev_node* node = ctx->gs->device_chain;
         if (!mask.empty())
-            ASSERT_EQ(dev_push_colour_chain(ctx, dev_find_class(ctx, "@mask"), node), rip_status::ok);
-        const rip_status begun = dev_fwd_slot10(ctx, &image, node);
+            ASSERT_EQ(dev_push_before(ctx, dev_find_class(ctx, "@mask"), node), rip_status::ok);
+        const rip_status begun = send_image_begin(ctx, &image, node);
         if (begun == rip_status::handled || image.skip_data)
             return;
         ASSERT_EQ(begun, rip_status::ok);
@@ -93,9 +93,9 @@ struct PageTest : GraphicsTest {
                 image.mask_row = static_cast<int32_t>(mask_row);
                 image.mask_row_data = bits.data();
             }
-            ASSERT_EQ(dev_fwd_slot12(ctx, &image, node), rip_status::ok);
+            ASSERT_EQ(send_image_data(ctx, &image, node), rip_status::ok);
         }
-        ASSERT_EQ(dev_fwd_slot11(ctx, node), rip_status::ok);
+        ASSERT_EQ(send_image_end(ctx, node), rip_status::ok);
         EXPECT_TRUE(ctx->gs->device_chain->dev.is("@page"));
     }
 
@@ -109,7 +109,7 @@ struct PageTest : GraphicsTest {
 TEST_F(PageTest, PathsAndErasing) {
     open(8, 4);
     build("m 1 1 l 4 1 l 4 3 l 1 3 h");
-    EXPECT_EQ(dev_fill_current(ctx, ctx->gs->path, fill_rule::nonzero), rip_status::ok);
+    EXPECT_EQ(send_filled_path(ctx, ctx->gs->path, fill_rule::nonzero), rip_status::ok);
     EXPECT_EQ(pixels(), "........\n"
                         ".000....\n"
                         ".000....\n"

@@ -72,17 +72,17 @@ colour_guard use_opaque_colour(rip_context* ctx, front_state& state) {
 
 rip_status front_fill(rip_context* ctx, dev_node* node) {
     const colour_guard guard = use_opaque_colour(ctx, front_of(node));
-    return dev_fwd_slot6(ctx, node->next);
+    return send_fill(ctx, node->next);
 }
 
 rip_status front_stroke(rip_context* ctx, dev_node* node) {
     const colour_guard guard = use_opaque_colour(ctx, front_of(node));
-    return dev_fwd_slot7(ctx, node->next);
+    return send_stroke(ctx, node->next);
 }
 
 rip_status front_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
     const colour_guard guard = use_opaque_colour(ctx, front_of(node));
-    return dev_fwd_slot9(ctx, run, node->next);
+    return send_glyphs(ctx, run, node->next);
 }
 
 // ----- images
@@ -98,22 +98,22 @@ rip_status front_image_begin(rip_context* ctx, image_record* image, dev_node* no
                             !is_composited(ctx->gs, state);
     if (!state.image_converted) {
         const colour_guard guard = use_opaque_colour(ctx, state);
-        return dev_fwd_slot10(ctx, image, node->next);
+        return send_image_begin(ctx, image, node->next);
     }
     state.image_colour = over_plates(state);
     const image_record_guard guard(*image);
     make_opaque(*image, state);
-    return dev_fwd_slot10(ctx, image, node->next);
+    return send_image_begin(ctx, image, node->next);
 }
 
 rip_status front_image_data(rip_context* ctx, image_record* image, dev_node* node) {
     front_state& state = front_of(node);
     if (image->kind == image_kind::stencil) {
         const colour_guard guard = use_opaque_colour(ctx, state);
-        return dev_fwd_slot12(ctx, image, node->next);
+        return send_image_data(ctx, image, node->next);
     }
     if (!state.image_converted || !image->has_row)
-        return dev_fwd_slot12(ctx, image, node->next);
+        return send_image_data(ctx, image, node->next);
     // Every plate in turn, as amounts of ink; opacity has none.
     const size_t bytes = image->bits == 16 ? 2 : 1, plates = state.plates.size(), n = static_cast<size_t>(image->width);
     state.row.assign(n * plates * bytes, 0);
@@ -139,14 +139,14 @@ rip_status front_image_data(rip_context* ctx, image_record* image, dev_node* nod
     image->row_data = state.row.data();
     // The transfer functions have been applied.
     param_cache* const tables = std::exchange(ctx->gs->params, nullptr);
-    const rip_status status = dev_fwd_slot12(ctx, image, node->next);
+    const rip_status status = send_image_data(ctx, image, node->next);
     ctx->gs->params = tables;
     return status;
 }
 
 rip_status front_image_end(rip_context* ctx, dev_node* node) {
     front_of(node).image_converted = false;
-    return dev_fwd_slot11(ctx, node->next);
+    return send_image_end(ctx, node->next);
 }
 
 // ----- life

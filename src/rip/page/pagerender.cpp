@@ -759,7 +759,7 @@ rip_status page_render(rip_context* ctx, dev_node* node) {
     for (const dev_node* front = ctx->gs->device_chain; front && front != node; front = front->next)
         if (front->dev.is("@pagefront"))
             return rip_status::ok;
-    return dev_push_colour_chain(ctx, pagefront_device, node);
+    return dev_push_before(ctx, pagefront_device, node);
 }
 
 // ----- control requests

@@ -279,27 +279,27 @@ rip_status set_colour(rip_context* ctx, dev_reason reason, dev_node* node) {
     plate_converter& converter = converter_of(node);
     follow_colour(ctx, converter);
     const colour_guard guard = use_converted_colour(ctx, converter);
-    return dev_fwd_slot0(ctx, reason, node->next);
+    return send_colour(ctx, reason, node->next);
 }
 
 rip_status overprint(rip_context* ctx, dev_reason reason, dev_node* node) {
     RETURN_IF_FAILED(set_colour(ctx, reason_setup, node));
-    return dev_fwd_slot1(ctx, reason, node->next);
+    return send_overprint(ctx, reason, node->next);
 }
 
 rip_status plates_fill(rip_context* ctx, dev_node* node) {
     const colour_guard guard = use_converted_colour(ctx, converter_of(node));
-    return dev_fwd_slot6(ctx, node->next);
+    return send_fill(ctx, node->next);
 }
 
 rip_status plates_stroke(rip_context* ctx, dev_node* node) {
     const colour_guard guard = use_converted_colour(ctx, converter_of(node));
-    return dev_fwd_slot7(ctx, node->next);
+    return send_stroke(ctx, node->next);
 }
 
 rip_status plates_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
     const colour_guard guard = use_converted_colour(ctx, converter_of(node));
-    return dev_fwd_slot9(ctx, run, node->next);
+    return send_glyphs(ctx, run, node->next);
 }
 
 void convert_record(image_record& image, plate_converter& converter) {
@@ -313,36 +313,36 @@ rip_status plates_image_begin(rip_context* ctx, image_record* image, dev_node* n
     converter.image_ready = false;
     if (image->kind == image_kind::stencil) {
         const colour_guard guard = use_converted_colour(ctx, converter);
-        return dev_fwd_slot10(ctx, image, node->next);
+        return send_image_begin(ctx, image, node->next);
     }
     if (!image->colour || passes(converter) || !converter.find_route(*image->colour, converter.image_route))
-        return dev_fwd_slot10(ctx, image, node->next);
+        return send_image_begin(ctx, image, node->next);
     converter.image_ready = true;
     converter.image_colour = plate_converter::over(converter.image_route.plates);
     converter.image_bits = image->bits == 16 && dev_chain_precision(ctx, node->next) == 16 ? 16 : 8;
     const image_record_guard guard(*image);
     convert_record(*image, converter);
-    return dev_fwd_slot10(ctx, image, node->next);
+    return send_image_begin(ctx, image, node->next);
 }
 
 rip_status plates_image_data(rip_context* ctx, image_record* image, dev_node* node) {
     plate_converter& converter = converter_of(node);
     if (!converter.image_ready) {
         const colour_guard guard = use_converted_colour(ctx, converter);
-        return dev_fwd_slot12(ctx, image, node->next);
+        return send_image_data(ctx, image, node->next);
     }
     if (!image->has_row)
-        return dev_fwd_slot12(ctx, image, node->next);
+        return send_image_data(ctx, image, node->next);
     converter.convert_row(*image->colour, image->row_data, image->bits, image->width);
     const image_record_guard guard(*image);
     convert_record(*image, converter);
     image->row_data = converter.row.data();
-    return dev_fwd_slot12(ctx, image, node->next);
+    return send_image_data(ctx, image, node->next);
 }
 
 rip_status plates_image_end(rip_context* ctx, dev_node* node) {
     converter_of(node).image_ready = false;
-    return dev_fwd_slot11(ctx, node->next);
+    return send_image_end(ctx, node->next);
 }
 
 rip_status plates_open(rip_context*, dev_node* node) {
@@ -436,7 +436,7 @@ rip_status open_plates(rip_context* ctx, const char* text) {
 
 const dev_class plates_device = {
     .name = "@newfdn",
-    .flags = dev_flag_passed_on | dev_filter,
+    .flags = dev_knows_plates | dev_filter,
     .state = dev_converts_colour,
     .colour = set_colour,
     .overprint = overprint,

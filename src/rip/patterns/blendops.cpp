@@ -201,7 +201,7 @@ rip_status blend_operation::draw() {
         m = {side, 0, 0, -side, m.tx + (m.a + m.c - side) / 2, m.ty + (m.b + m.d + side) / 2};
     }
     params.data = params.kind == blend_sampled ? static_cast<const void*>(samples.data()) : ramp.data();
-    return shaped ? dev_blend_shaped_current(ctx, params) : dev_blend_current(ctx, params);
+    return shaped ? send_blend_shaped(ctx, params) : send_blend(ctx, params);
 }
 
 ps_value blend_operation::run() {

@@ -276,7 +276,7 @@ rip_status shading_rows::begin_image() {
     }
     samples.resize(static_cast<size_t>(width) * maker.size() + 8);
     mask.resize(static_cast<size_t>(std::max(width, image.mask_width)) / 8 + 9);
-    return dev_fwd_slot10(ctx, &image, node);
+    return send_image_begin(ctx, &image, node);
 }
 
 rip_status shading_rows::send_row() {
@@ -301,7 +301,7 @@ rip_status shading_rows::send_row() {
         image.mask_row_data = mask.data();
     }
     ++next;
-    return dev_fwd_slot12(ctx, &image, node);
+    return send_image_data(ctx, &image, node);
 }
 
 rip_status shading_rows::run() {
@@ -329,7 +329,7 @@ rip_status shading_rows::run() {
             return rip_status::interrupt;
     }
     at = stage::finished;
-    return dev_fwd_slot11(ctx, node);
+    return send_image_end(ctx, node);
 }
 
 namespace {

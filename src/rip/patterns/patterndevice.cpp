@@ -71,7 +71,7 @@ rip_status clip_with(rip_context* ctx, rip_path* path, fill_rule rule, dev_node*
     const rip_status status = gs_clip_with_path(ctx, path, rule);
     if (status != rip_status::ok)
         return accepted(status);
-    return dev_fwd_shape(ctx, path, rule, node);
+    return send_clip_path(ctx, path, rule, node);
 }
 
 // True while transfer functions, black generation or undercolour removal are in force.
@@ -142,7 +142,7 @@ struct paint_frame {
                 at = step::restore;
                 leave_pattern_space(ctx, gs->colour);
                 if (pattern->tiling->paint_type == 2)
-                    RETURN_IF_FAILED(dev_fwd_slot0(ctx, reason_setup, node));
+                    RETURN_IF_FAILED(send_colour(ctx, reason_setup, node));
                 else
                     RETURN_IF_FAILED(drop_sampled_functions(ctx));
                 return pattern_tiles_begin(ctx, pattern, is_stroke, node);
@@ -192,10 +192,10 @@ struct paint_frame {
         RETURN_IF_FAILED(colour_copy(ctx, gs->colour, true, s.colour));
         if (has_sampled_functions(*gs) || s.background_transferred) // The pattern may have been made under others.
             colour_derive_from_tables(ctx, gs->colour);
-        RETURN_IF_FAILED(dev_fwd_slot0(ctx, reason_setup, node));
+        RETURN_IF_FAILED(send_colour(ctx, reason_setup, node));
         rip_path* clip = gs->clip;
-        RETURN_IF_FAILED(clip->empty() && clip->region ? dev_fwd_content(ctx, clip->region, node)
-                                                       : dev_fwd_fill(ctx, clip, gs->clip_rule(), node));
+        RETURN_IF_FAILED(clip->empty() && clip->region ? send_filled_region(ctx, clip->region, node)
+                                                       : send_filled_path(ctx, clip, gs->clip_rule(), node));
         return guard.finish();
     }
 
@@ -282,9 +282,9 @@ rip_status pattern_set_region(rip_context* ctx, region* shape, dev_node* node) {
 rip_status pass_shape(rip_context* ctx, pattern_state& s, dev_node* node) {
     rip_status status = rip_status::ok;
     if (s.path)
-        status = dev_fwd_slot4(ctx, s.path, s.rule, below(node));
+        status = send_path(ctx, s.path, s.rule, below(node));
     else if (s.shape)
-        status = dev_fwd_slot5(ctx, s.shape, below(node));
+        status = send_region(ctx, s.shape, below(node));
     forget_shape(ctx, s);
     return status;
 }
@@ -293,7 +293,7 @@ rip_status pattern_fill(rip_context* ctx, dev_node* node) {
     pattern_state& s = state_of(node);
     if (ctx->gs->erasing()) {
         const rip_status status = pass_shape(ctx, s, node);
-        return status == rip_status::ok ? dev_fwd_slot6(ctx, below(node)) : status;
+        return status == rip_status::ok ? send_fill(ctx, below(node)) : status;
     }
     rip_path* path = std::exchange(s.path, nullptr);
     fill_rule rule = s.rule;
@@ -343,7 +343,7 @@ rip_status pattern_stroke(rip_context* ctx, dev_node* node) {
 // A clip is not painted.
 rip_status pattern_clip(rip_context* ctx, dev_reason reason, dev_node* node) {
     const rip_status status = pass_shape(ctx, state_of(node), node);
-    return status == rip_status::ok ? dev_fwd_slot8(ctx, reason, below(node)) : status;
+    return status == rip_status::ok ? send_clip(ctx, reason, below(node)) : status;
 }
 
 // All glyphs of a run show the pattern through one clip.
@@ -363,7 +363,7 @@ rip_status pattern_image_begin(rip_context* ctx, image_record* image, dev_node* 
     pattern_state& s = state_of(node);
     s.image_passes = image->kind != image_kind::stencil;
     if (s.image_passes)
-        return dev_fwd_slot10(ctx, image, below(node));
+        return send_image_begin(ctx, image, below(node));
     forget_shape(ctx, s);
     s.path = path_new(ctx, 64);
     return s.path ? rip_status::ok : rip_status::VMerror;
@@ -372,7 +372,7 @@ rip_status pattern_image_begin(rip_context* ctx, image_record* image, dev_node* 
 rip_status pattern_image_data(rip_context* ctx, image_record* image, dev_node* node) {
     pattern_state& s = state_of(node);
     if (s.image_passes)
-        return dev_fwd_slot12(ctx, image, below(node));
+        return send_image_data(ctx, image, below(node));
     if (!s.path || !image->has_mask_row)
         return rip_status::ok;
     // The row's runs are added to what is, for a moment, the current path.
@@ -391,7 +391,7 @@ rip_status pattern_image_data(rip_context* ctx, image_record* image, dev_node* n
 rip_status pattern_image_end(rip_context* ctx, dev_node* node) {
     pattern_state& s = state_of(node);
     if (std::exchange(s.image_passes, false))
-        return dev_fwd_slot11(ctx, below(node));
+        return send_image_end(ctx, below(node));
     rip_path* path = std::exchange(s.path, nullptr);
     if (!path || path->empty()) {
         ps_unref(ctx, path);

@@ -165,7 +165,7 @@ struct cell_frame {
         restore_due = true;
         work_before = ctx->lists->cell_work;
         RETURN_IF_FAILED(dev_control(ctx, control::pattern_list_begin, pattern));
-        return t.paint_type == 1 ? dev_pagedevice_chain(ctx, reason_setup) : rip_status::ok;
+        return t.paint_type == 1 ? send_colour(ctx, reason_setup) : rip_status::ok;
     }
 
     ps_value run(cont_frame& frame) {

@@ -357,7 +357,7 @@ rip_status shading_setup(rip_context* ctx, pattern_record* pattern, ps_dict* dic
         return kind.wrong();
     s.type = static_cast<uint8_t>(type);
     if (ctx->params.simulate_overprint)
-        s.colour.flags |= gs_separation_hook(ctx, s.colour, true);
+        s.colour.flags |= sep_current_overprint_mask(ctx, s.colour, true);
     RETURN_IF_FAILED(read_ranges(ctx, s));
     auto* data = s.data = new shading_data;
     RETURN_IF_FAILED(read_functions(ctx, dict, s));

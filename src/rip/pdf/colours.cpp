@@ -67,7 +67,7 @@ struct install_frame {
             RETURN_IF_FAILED(colour_copy(ctx, gs->colour, true, paint.colour));
             if (!same_overprint(*gs, *state->gs, paint)) {
                 gs->set_overprint(paint.overprint, state->gs->overprint_mode);
-                if (rip_status status = accepted(dev_fwd_slot1_current(ctx, reason_setup)); status != rip_status::ok)
+                if (rip_status status = accepted(send_overprint(ctx, reason_setup)); status != rip_status::ok)
                     return status;
             }
             [[fallthrough]];
@@ -75,11 +75,10 @@ struct install_frame {
         case announce: {
             next = done;
             if (pattern_record* pattern = gs->colour.pattern) {
-                if (rip_status status = accepted(dev_fwd_slot19_current(ctx, reason_setup, pattern));
-                    status != rip_status::ok)
+                if (rip_status status = accepted(send_pattern(ctx, reason_setup, pattern)); status != rip_status::ok)
                     return status;
             }
-            return accepted(dev_pagedevice_chain(ctx, reason_setup));
+            return accepted(send_colour(ctx, reason_setup));
         }
         case done:
             break;

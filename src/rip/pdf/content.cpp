@@ -432,7 +432,7 @@ private:
         case stage::group_backdrop: // Unless a backdrop is painted, the group's set-up skips this stage.
             next(stage::save_form);
             RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, state, pdf_paints::fill));
-            return ctx->gs->clip ? accepted(dev_fill_current(ctx, ctx->gs->clip, fill_rule::nonzero)) : rip_status::ok;
+            return ctx->gs->clip ? accepted(send_filled_path(ctx, ctx->gs->clip, fill_rule::nonzero)) : rip_status::ok;
         case stage::save_form:
             next(stage::form_optional_content);
             RETURN_IF_FAILED(tell_group_object());
@@ -592,7 +592,7 @@ private:
         if (is_page() && doc.transparency_devices[2]) {
             const dev_class& transparency = *doc.transparency_devices[2];
             if (dev_node* boundary = find_device(ctx, dev_list_boundary)) {
-                RETURN_IF_FAILED(dev_push_colour_chain(ctx, transparency, boundary->next));
+                RETURN_IF_FAILED(dev_push_before(ctx, transparency, boundary->next));
             } else {
                 RETURN_IF_FAILED(dev_push(ctx, transparency));
                 state.flags |= exec_compositor_in_front;
@@ -619,7 +619,7 @@ private:
         if (doc.transparency_devices[2]) {
             RETURN_IF_FAILED(dev_push(ctx, *doc.transparency_devices[0]));
             if (dev_node* boundary = find_device(ctx, dev_list_boundary))
-                RETURN_IF_FAILED(dev_push_colour_chain(ctx, *doc.transparency_devices[1], boundary));
+                RETURN_IF_FAILED(dev_push_before(ctx, *doc.transparency_devices[1], boundary));
         }
         return pdf_optional_content_begin(ctx, state);
     }

@@ -184,7 +184,7 @@ rip_status pdf_kept_glyph::offer(rip_context* ctx) const {
     const text_run run{shown.font, {&shown, 1}, {}, true, &kept_width, invisible};
     text_frame frame{};
     frame.run = &run;
-    return dev_text_frame(ctx, frame);
+    return send_text(ctx, frame);
 }
 
 rip_status pdf_kept_glyph::begin(rip_context* ctx, std::span<const float> metrics) {

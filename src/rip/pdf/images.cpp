@@ -194,7 +194,7 @@ struct image_frame {
         if (gs->overprint() == state->gs->fill.overprint && gs->overprint_mode() == state->gs->overprint_mode)
             return rip_status::ok;
         gs->set_overprint(state->gs->fill.overprint, state->gs->overprint_mode);
-        return accepted(dev_fwd_slot1_current(ctx, reason_setup));
+        return accepted(send_overprint(ctx, reason_setup));
     }
 
     rip_status install_space(rip_context* ctx, ps_value given) {

@@ -227,26 +227,26 @@ rip_status layers_open(rip_context* ctx, dev_node* node) {
 }
 
 rip_status layers_fill(rip_context* ctx, dev_node* node) {
-    return hides(node) ? rip_status::ok : dev_fwd_slot6(ctx, node->next);
+    return hides(node) ? rip_status::ok : send_fill(ctx, node->next);
 }
 rip_status layers_stroke(rip_context* ctx, dev_node* node) {
-    return hides(node) ? rip_status::ok : dev_fwd_slot7(ctx, node->next);
+    return hides(node) ? rip_status::ok : send_stroke(ctx, node->next);
 }
 rip_status layers_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
-    return hides(node) ? rip_status::ok : dev_fwd_slot9(ctx, run, node->next);
+    return hides(node) ? rip_status::ok : send_glyphs(ctx, run, node->next);
 }
 rip_status layers_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
-    return hides(node) ? rip_status::handled : dev_fwd_slot10(ctx, image, node->next);
+    return hides(node) ? rip_status::handled : send_image_begin(ctx, image, node->next);
 }
 rip_status layers_image_end(rip_context* ctx, dev_node* node) {
-    return hides(node) ? rip_status::ok : dev_fwd_slot11(ctx, node->next);
+    return hides(node) ? rip_status::ok : send_image_end(ctx, node->next);
 }
 rip_status layers_text(rip_context* ctx, const text_frame& text, dev_node* node) {
-    return hides(node) ? rip_status::ok : dev_fwd_slot17(ctx, text, node->next);
+    return hides(node) ? rip_status::ok : send_text(ctx, text, node->next);
 }
 rip_status layers_object(rip_context* ctx, display_list* object, const line_state* recorded, line_state* current,
                          dev_node* node) {
-    return hides(node) ? rip_status::ok : dev_fwd_slot18(ctx, object, recorded, current, node->next);
+    return hides(node) ? rip_status::ok : send_paint_object(ctx, object, recorded, current, node->next);
 }
 
 rip_status layers_marked(rip_context* ctx, layer_state& state, const marked_content& event) {

@@ -334,7 +334,7 @@ rip_status pdf_page_clip(rip_context* ctx, pdf_document* doc, int32_t page) {
     RETURN_IF_FAILED(path_make_rect(ctx, ctx->gs->ctm, box[0], box[1], box[2], box[3], path));
     const ps_holder held(ctx, path);
     RETURN_IF_FAILED(gs_clip_with_path(ctx, path, fill_rule::nonzero));
-    return dev_fwd_shape_current(ctx, path, fill_rule::nonzero);
+    return send_clip_path(ctx, path, fill_rule::nonzero);
 }
 
 // ----- operators

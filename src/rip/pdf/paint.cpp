@@ -144,8 +144,8 @@ private:
             return rip_status::ok;
         ps_ref(gs->path);
         const ps_holder path(ctx, gs->path);
-        return accepted(stroked ? dev_stroke_current(ctx, gs->path, fill_rule::stroke)
-                                : dev_fill_current(ctx, gs->path, rule));
+        return accepted(stroked ? send_stroked_path(ctx, gs->path, fill_rule::stroke)
+                                : send_filled_path(ctx, gs->path, rule));
     }
 };
 
@@ -275,7 +275,7 @@ private:
             const pdf_gstate& own = *state->gs;
             if (gs->overprint() != own.fill.overprint || gs->overprint_mode() != own.overprint_mode) {
                 gs->set_overprint(own.fill.overprint, own.overprint_mode);
-                RETURN_IF_FAILED(dev_fwd_slot1_current(ctx, reason_setup));
+                RETURN_IF_FAILED(send_overprint(ctx, reason_setup));
             }
             return pdf_transparency_state_flush(ctx, *state, pdf_paints::fill);
         }
@@ -297,7 +297,7 @@ private:
                 area = clip;
                 ps_ref(area);
             }
-            return accepted(dev_fill_current(ctx, area, fill_rule::nonzero));
+            return accepted(send_filled_path(ctx, area, fill_rule::nonzero));
         }
         case end:
             next = done;

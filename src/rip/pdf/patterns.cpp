@@ -103,7 +103,7 @@ private:
         pdf_plain_lines(ctx);
         if (ctx->gs->overprint()) {
             ctx->gs->set_overprint(false, false);
-            RETURN_IF_FAILED(accepted(dev_fwd_slot1_current(ctx, reason_setup)));
+            RETURN_IF_FAILED(accepted(send_overprint(ctx, reason_setup)));
         }
         return gs_put_transfers(ctx, state->pattern_transfer);
     }

@@ -488,7 +488,7 @@ private:
             rip_path* path = nullptr;
             RETURN_IF_FAILED(take_outlines(ctx, path));
             const ps_holder held(ctx, path);
-            return path->empty() ? rip_status::ok : accepted(dev_stroke_current(ctx, path, fill_rule::stroke));
+            return path->empty() ? rip_status::ok : accepted(send_stroked_path(ctx, path, fill_rule::stroke));
         }
         case group_end:
             next = job->glyph_by_glyph && ++run_index < job->runs.size() ? group : clip;
@@ -613,7 +613,7 @@ private:
         run.also_painted = clips && (how.fills || how.strokes);
         text_frame frame{};
         frame.pdf_run = &run;
-        return dev_text_frame(ctx, frame);
+        return send_text(ctx, frame);
     }
 
     run_list runs_to_paint() const {
@@ -685,7 +685,7 @@ private:
         const ps_holder held(ctx, path);
         if (rip_status status = outlines(ctx, runs_to_paint(), path, false); failed(status) || path->empty())
             return status;
-        return accepted(dev_stroke_current(ctx, path, fill_rule::stroke));
+        return accepted(send_stroked_path(ctx, path, fill_rule::stroke));
     }
 
     // Type 3: each glyph is content of its own. Devices may keep it, and take text as such once they have its glyphs.

@@ -56,7 +56,7 @@ rip_status pdf_clip_to_box(rip_context* ctx, const float (&box)[4]) {
     const rip_status status = gs_clip_with_path(ctx, path, fill_rule::nonzero);
     if (status == rip_status::handled) // it takes nothing away
         return rip_status::ok;
-    return failed(status) ? status : accepted(dev_fwd_shape_current(ctx, path, fill_rule::nonzero));
+    return failed(status) ? status : accepted(send_clip_path(ctx, path, fill_rule::nonzero));
 }
 
 } // namespace rip

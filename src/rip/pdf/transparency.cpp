@@ -270,7 +270,7 @@ struct group_begin_frame {
                 skip_backdrop();
                 return rip_status::ok;
             }
-            return pdf_tolerate(ctx, send_transfer(ctx), loss_setting);
+            return pdf_tolerate(ctx, send_mask_function(ctx), loss_setting);
         case backdrop:
             if (!ps_is_array(colours) || by_alpha || !space_code) {
                 skip_backdrop();
@@ -417,7 +417,7 @@ struct group_begin_frame {
         return rip_status::ok;
     }
 
-    rip_status send_transfer(rip_context* ctx) {
+    rip_status send_mask_function(rip_context* ctx) {
         const ps_holder given(ctx, pdf_dict_get_resolved(ctx, state->document, dict.as<ps_dict>(), "TR"_n));
         if (!pdf_dict_of(given.get()))
             return rip_status::ok;

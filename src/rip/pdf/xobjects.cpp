@@ -500,7 +500,7 @@ struct do_frame {
             if (gs->overprint() == state->gs->fill.overprint)
                 return rip_status::ok;
             gs->paint_flags ^= paint_overprint;
-            return accepted(dev_fwd_slot1_current(ctx, reason_setup));
+            return accepted(send_overprint(ctx, reason_setup));
         }
         case paint: {
             next = end_content;

@@ -96,12 +96,12 @@ size_t sample_bytes(const image_record& image) {
 rip_status undo_clip(rip_context* ctx, mask_state& state, dev_node* next) {
     if (!std::exchange(state.clip_saved, false) || !gs_cliprestore_quiet(ctx))
         return rip_status::ok;
-    return dev_fwd_slot8(ctx, reason_grestore, next);
+    return send_clip(ctx, reason_grestore, next);
 }
 
 rip_status clip_with(rip_context* ctx, rip_path* path, dev_node* next) {
     RETURN_IF_FAILED(gs_clip_with_path(ctx, path, fill_rule::nonzero));
-    return dev_fwd_shape(ctx, path, fill_rule::nonzero, next);
+    return send_clip_path(ctx, path, fill_rule::nonzero, next);
 }
 
 // Clips with the runs that are the current path. A single one mustn't be wider than it would be among others.
@@ -111,14 +111,14 @@ rip_status clip_with_runs(rip_context* ctx, dev_node* next) {
 }
 
 rip_status begin_piece(rip_context* ctx, mask_state& state, dev_node* next) {
-    const rip_status status = dev_fwd_slot10(ctx, &state.image, next);
+    const rip_status status = send_image_begin(ctx, &state.image, next);
     state.skips = status == rip_status::handled;
     state.piece_open = status == rip_status::ok;
     return state.skips ? rip_status::ok : status;
 }
 
 rip_status end_piece(rip_context* ctx, mask_state& state, dev_node* next) {
-    const rip_status status = std::exchange(state.piece_open, false) ? dev_fwd_slot11(ctx, next) : rip_status::ok;
+    const rip_status status = std::exchange(state.piece_open, false) ? send_image_end(ctx, next) : rip_status::ok;
     const rip_status undone = undo_clip(ctx, state, next);
     return failed(status) ? status : undone;
 }
@@ -134,7 +134,7 @@ rip_status draw_row(rip_context* ctx, mask_state& state, const rip_matrix& m, fl
     image.height = image.height0 = 1;
     image.row = image.origin.row = 0;
     RETURN_IF_FAILED(begin_piece(ctx, state, next));
-    return state.skips ? rip_status::ok : dev_fwd_slot12(ctx, &image, next);
+    return state.skips ? rip_status::ok : send_image_data(ctx, &image, next);
 }
 
 // Leaves out what the row before has painted. Slanted rows overlap, and a translucent image would be darker there.
@@ -245,7 +245,7 @@ rip_status mask_image_begin(rip_context* ctx, image_record* given, dev_node* nod
         image.width % mask_width == 0 && image.height >= mask_height && image.height % mask_height == 0) {
         state.mode = mask_state::runs;
         state.samples_per_bit = image.width / mask_width;
-        const rip_status status = dev_fwd_slot10(ctx, &image, node->next);
+        const rip_status status = send_image_begin(ctx, &image, node->next);
         if (status != rip_status::handled && !image.skip_data) {
             state.piece_open = status == rip_status::ok;
             return status;
@@ -279,7 +279,7 @@ rip_status draw_runs(rip_context* ctx, mask_state& state, const image_record& gi
         image.width = (to - from) * state.samples_per_bit;
         image.origin.column = given.origin.column + x;
         image.row = given.row;
-        RETURN_IF_FAILED(dev_fwd_slot12(ctx, &image, next));
+        RETURN_IF_FAILED(send_image_data(ctx, &image, next));
     }
     return rip_status::ok;
 }
@@ -319,7 +319,7 @@ rip_status draw_mask_row(rip_context* ctx, mask_state& state, const image_record
         fill_gaps(state, given);
         image.row_data = state.row.data();
     }
-    const rip_status status = dev_fwd_slot12(ctx, &image, next);
+    const rip_status status = send_image_data(ctx, &image, next);
     ++image.row;
     return status;
 }

@@ -131,7 +131,7 @@ struct drawing_frame {
         saved = true;
         RETURN_IF_FAILED(dev_push(ctx, pattern_device));
         RETURN_IF_FAILED(dev_control(ctx, control::pattern_colour, pattern));
-        RETURN_IF_FAILED(dev_fill_current(ctx, path, rule));
+        RETURN_IF_FAILED(send_filled_path(ctx, path, rule));
         return rip_status::again;
     }
 

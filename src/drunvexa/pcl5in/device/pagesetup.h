@@ -19,7 +19,8 @@ constexpr bool isLandscape(eOrientation orientation) { return int32_t(orientatio
 
 inline constexpr int32_t pageSizeA4 = 26;
 inline constexpr int32_t pageSizeCustom = 101;
-inline constexpr int32_t longestCustomSide = 200 * 720; // decipoints
+// Well logs are plotted on rolls of up to fifty metres.
+inline constexpr int32_t longestCustomSide = 2000 * 720; // decipoints
 
 inline constexpr int32_t paperSourceManual = 2;
 inline constexpr int32_t paperSourceAuto = 7;

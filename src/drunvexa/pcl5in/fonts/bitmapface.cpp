@@ -8,9 +8,10 @@ namespace DrunVexa::pcl5 {
 
 namespace {
 
-// A few hundred compressed bytes can describe megabytes.
-constexpr size_t maxCharacterBytes = 4 << 20;
-constexpr size_t maxFontBytes = 64 << 20;
+// A few hundred compressed bytes can describe megabytes. A character may fill an A4 sheet at 1200 dots an inch, and a
+// font a printer's memory.
+constexpr size_t maxCharacterBytes = 18 << 20;
+constexpr size_t maxFontBytes = 256 << 20;
 
 struct Resolution {
     int32_t x = 300;

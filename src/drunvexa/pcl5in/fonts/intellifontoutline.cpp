@@ -5,7 +5,8 @@ namespace DrunVexa::pcl5 {
 namespace {
 
 constexpr uint16_t noLink = 0xFFFF;
-constexpr size_t metricsSize = 20, treeHeaderSize = 4, treeEntrySize = 8, maxContours = 64;
+constexpr size_t metricsSize = 20, treeHeaderSize = 4, treeEntrySize = 8;
+constexpr size_t maxContours = 1000; // They are read by recursion.
 constexpr int32_t baseline = 5380;
 
 struct TreeEntry {

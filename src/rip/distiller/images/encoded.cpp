@@ -21,7 +21,7 @@ void put_list(dist_dict& entries, std::string_view key, const dist_array& list) 
 rip_status copy_source(dist_state& state, const dist_encoded_source& source, dist_image_stream& stream) {
     const dist_array filters = dist_filter_list(source.filter);
     const auto* only = filters.size() == 1 ? filters[0].as<dist_name>() : nullptr;
-    const dist_strict_data strict = dist_make_strict(only ? only->text : "", source.data);
+    const dist_strict_data strict = dist_make_strict(only ? only->text : "", source.data, dist_pdfa_part(state));
     if (!strict.is_sound)
         return rip_status::handled;
     if (strict.depth)

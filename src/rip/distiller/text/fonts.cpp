@@ -335,22 +335,37 @@ std::string unique_name(rip_context* ctx, dist_face& face, const text_code& show
 
 // PostScript's Metrics differ from size to size, so the program's own width is written and they become kerning. Those
 // of the page model are the source document's widths, which readers go by when they look for words.
-double take_width(rip_context* ctx, dist_face& face, const text_glyph& shown) {
+double take_width(dist_state& state, dist_face& face, const text_glyph& shown) {
+    rip_context* ctx = state.ctx;
     glyph_program& program = *shown.record()->program;
     const float per_unit = 1000 / program.units_per_em(), own = program.metrics(ctx, shown.glyph).advance.x;
     if (!ctx->dom)
         return std::round(own * per_unit);
-    const float wanted = shown.width.x / shown.record()->unit;
-    if (const auto kept = face.outlines.glyphs.find(shown.glyph);
-        kept != face.outlines.glyphs.end() && std::fabs(wanted - own) * per_unit > 0.5F) {
-        exported_glyph changed = kept->second;
-        changed.advance = wanted;
+    const bool is_archive = dist_pdfa_part(state), is_truetype = face.kind == dist_face_kind::truetype;
+    float wanted = shown.width.x / shown.record()->unit;
+    if (is_archive && is_truetype)
+        wanted = std::round(wanted); // The program can't have it otherwise.
+    const double written = std::round(double{wanted} * per_unit * 10) / 10;
+    const auto kept = face.outlines.glyphs.find(shown.glyph);
+    if (kept == face.outlines.glyphs.end())
+        return written;
+    const bool differs = std::fabs(wanted - own) * per_unit > 0.5F;
+    if (is_truetype) {
+        if (differs)
+            kept->second.advance = wanted;
+        return written;
+    }
+    // Validators of archives drop the fractions of a program's widths before they compare them with those in the file.
+    if (is_archive)
+        wanted = static_cast<float>(written / per_unit);
+    exported_glyph changed;
+    if ((differs || is_archive) && program.export_glyph(ctx, shown.glyph, changed)) {
         // A charstring counts in the units of its own Font DICT.
-        const float width = own != 0 ? wanted * kept->second.advance / own : wanted;
-        if (face.kind == dist_face_kind::truetype || program.export_glyph(ctx, shown.glyph, changed, width))
+        const float width = own != 0 ? wanted * changed.advance / own : wanted;
+        if (program.export_glyph(ctx, shown.glyph, changed, is_archive ? std::round(width * 100) / 100 : width))
             kept->second = std::move(changed);
     }
-    return std::round(double{wanted} * per_unit * 10) / 10;
+    return written;
 }
 
 void take_vertical_metrics(const text_glyph& shown, dist_glyph& glyph) {
@@ -424,7 +439,7 @@ dist_coded_glyph dist_glyph_capture(dist_state& state, const text_glyph& shown) 
         found = face->glyphs.try_emplace(key).first;
         dist_glyph& glyph = found->second;
         glyph.number = shown.glyph;
-        glyph.width = take_width(ctx, *face, shown);
+        glyph.width = take_width(state, *face, shown);
         if (by_cid) {
             glyph.code = static_cast<uint16_t>(cid);
             glyph.unicode = dist_glyph_unicode(state, *face, shown);

@@ -209,7 +209,8 @@ void dist_write_hex_string(std::string& text, std::string_view bytes) {
 }
 
 void dist_pdf_string(dist_state& state, std::string& text, std::string_view bytes) {
-    if (bytes.size() > 32767 && dist_pdfa_part(state) == 2)
+    const int part = dist_pdfa_part(state);
+    if (part && bytes.size() > (part == 1 ? 65535 : 32767))
         return state.fail(rip_status::limitcheck, "PDF/A: A PDF string would be too long");
     const bool balanced = parentheses_balance(bytes);
     const size_t start = text.size();

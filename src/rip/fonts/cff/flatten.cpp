@@ -141,8 +141,8 @@ void t2_writer::write_stems(byte_buffer& out, bool vertical) const {
 byte_buffer t2_writer::finish(float width, const cff_private& values) {
     end_operator();
     byte_buffer out;
-    if (width != values.default_width) {
-        const double own = std::clamp(double{width} - values.nominal_width, -32767.0, 32767.0);
+    if (width != std::round(values.default_width)) { // The file has both values as whole numbers.
+        const double own = std::clamp(double{width} - std::round(values.nominal_width), -32767.0, 32767.0);
         cff_put_fixed(out, static_cast<int32_t>(std::lround(own * 65536)));
     }
     write_stems(out, false);

@@ -174,8 +174,9 @@ byte_buffer private_dict(const cff_private& p) {
     d.value(dict_op::blue_shift, p.blue_shift, 7);
     d.value(dict_op::blue_fuzz, p.blue_fuzz, 1);
     d.value(dict_op::blue_scale, p.blue_scale, 0.039625);
-    d.value(dict_op::default_width, p.default_width, 0);
-    d.value(dict_op::nominal_width, p.nominal_width, 0);
+    // FreeType drops their fractions.
+    d.value(dict_op::default_width, std::round(p.default_width), 0);
+    d.value(dict_op::nominal_width, std::round(p.nominal_width), 0);
     return d.out;
 }
 

@@ -1,40 +1,32 @@
-// Image brushes: one picture, placed by its viewbox and viewport.
-#include "dom/paint/domcolor.h"
-#include "dom/resources/domimage.h"
+#include "drun/domadapter/images.h"
 
-#include "common/libcmm/colormanager.h"
-#include "common/libpack/imagecodec.h"
+#include "common/libpack/imagefilters.h"
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
-#include "dom/nodes/contentdetails.h"
-#include "dom/paint/componentrange.h"
-#include "dom/paint/domfunction.h"
+#include "controller/losses.h"
+#include "controller/values/edlhash.h"
 #include "dom/geometry/domgeometry.h"
-#include "dom/resources/domiccprofile.h"
+#include "dom/nodes/contentdetails.h"
 #include "dom/paint/domimagebrush.h"
-#include "dom/resources/domimagefilter.h"
 #include "dom/paint/dommaskedbrush.h"
-#include "drun/domadapter/functions.h"
-#include "drun/domadapter/imagearea.h"
-#include "drun/domadapter/outputstate.h"
-#include "drun/domadapter/painter.h"
-
+#include "dom/resources/domimage.h"
 #include "drun/domadapter/enginevalues.h"
-#include "common/libpack/imagefilters.h"
-#include <cstdlib>
+#include "drun/domadapter/imagearea.h"
+#include "drun/domadapter/imagerows.h"
+#include "drun/domadapter/outputstate.h"
+#include "drun/domadapter/reducedmask.h"
 #include "rip/colour/colour.h"
 #include "rip/graphics/adapterrequests.h"
-#include "rip/images/downsample.h"
 #include "rip/graphics/image.h"
-#include "controller/losses.h"
-#include "drun/domadapter/reducedmask.h"
-#include "controller/values/edlhash.h"
+#include "rip/images/downsample.h"
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
 #include <numeric>
 #include <optional>
+#include <utility>
 
 namespace DIZ::domadapter {
 namespace {
@@ -84,267 +76,6 @@ ps_value preferredFilterOf(eDOMImageType type, bool isBitmap) {
     default:
         return rip_status::ok;
     }
-}
-
-// Reads a frame's rows one after another.
-class CRowReader {
-public:
-    // What the image loses goes to `losses`.
-    CRowReader(const shared_ptr<IDOMImage>& image, shared_ptr<IImageFrame> frame, uint32_t firstRow,
-               CLossReport& losses)
-        : m_losses(losses), m_image(originOf(image)), m_frame(std::move(frame)), m_bits(m_frame->getBitsPerComponent()),
-          m_channels(m_frame->getNumChannels()), m_row(m_frame->getRowBytes() + 8) {
-        if (firstRow)
-            read([&] { m_frame->skipScanLines(firstRow); });
-    }
-    void next() {
-        if (!std::exchange(m_isAhead, false))
-            readRow();
-    }
-    // Reads the first row ahead of next. Returns false when the image has none that is sound.
-    bool hasFirstRow() {
-        readRow();
-        m_isAhead = true;
-        return !m_damaged;
-    }
-
-    const uint8_t* bytes() const { return m_row.data(); }
-    uint32_t sample(size_t pixel, size_t channel) const {
-        return image_sample(m_row.data(), pixel * m_channels + channel, m_bits);
-    }
-    int32_t bits() const { return m_bits; }
-    size_t channels() const { return m_channels; }
-    bool isDamaged() const { return m_damaged; }
-
-private:
-    void readRow() {
-        read([&] { m_frame->readScanLine(m_row.data(), m_row.size()); });
-    }
-    template<class F> void read(F&& call) {
-        if (m_damaged)
-            return;
-        const CLossScope scope(&m_losses);
-        try {
-            // Frames that make up for missing data tell of it as a loss.
-            const uint64_t before = countReportedLosses(lossImageInPart);
-            call();
-            m_damaged = countReportedLosses(lossImageInPart) != before;
-        } catch (const IEDLError& error) {
-            if (isFatal(error))
-                throw;
-            m_damaged = true;
-            reportLossOf(lossImageInPart, m_image);
-        }
-    }
-
-    CLossReport& m_losses;
-    const IDOMImage* const m_image; // only compared
-    const shared_ptr<IImageFrame> m_frame;
-    const int32_t m_bits;
-    const size_t m_channels;
-    std::vector<uint8_t> m_row;
-    bool m_isAhead = false, m_damaged = false;
-};
-
-// The colour samples of a frame, as the engine wants them: 8 bits, or 16 in the machine's order.
-class CSampleWriter {
-public:
-    // Indexed images are drawn as images in their base space, and those with unusual component counts RGB images.
-    CSampleWriter(CPageContext& page, IImageFrame& picture, eRenderingIntent intent)
-        : m_space(picture.getColorSpace()), m_source(m_space), m_bits(picture.getBitsPerComponent()),
-          m_components(m_space->getNumComponents()), m_intent(intent),
-          m_fewPixels(uint64_t(picture.getWidth()) * picture.getHeight() < fewestPixelsForTables) {
-        if (m_source->getColorSpaceType() == eColorSpaceIndexed && page.output && m_bits <= 8) {
-            keepIndices(static_cast<const IDOMColorSpaceIndexed&>(*m_source));
-        } else if (m_source->getColorSpaceType() == eColorSpaceIndexed) {
-            const auto& indexed = static_cast<const IDOMColorSpaceIndexed&>(*m_source);
-            m_space = indexed.getUnderlyingSpace();
-            m_components = m_space->getNumComponents();
-            findRanges(page);
-            makeTable(indexed);
-        } else if (m_source->getColorSpaceType() == eColorSpaceICCBased && m_components != 1 && m_components != 3 &&
-                   m_components != 4) {
-            m_space = IDOMColorSpaceDeviceRGB::create(page.factory);
-            m_manager = IColorManager::create(page.factory);
-        } else {
-            findRanges(page);
-        }
-    }
-
-    // An image with one component of 8 bits becomes black and white: black where it is darker than the threshold.
-    void applyThreshold(IEDLClassFactory* factory, int32_t threshold) {
-        if (m_bits != 8 || m_source->getNumComponents() != 1)
-            return;
-        m_space = IDOMColorSpaceDeviceGray::create(factory);
-        m_components = 1;
-        m_ranges.clear();
-        m_table.clear();
-        const double step = m_source->getColorSpaceType() == eColorSpaceIndexed ? 1 : 1 / 255.0;
-        for (int sample = 0; sample < 256; ++sample) {
-            const shared_ptr<IDOMColor> color = IDOMColor::createOneComponent(factory, m_source, 1, sample * step);
-            color->convertToColorSpace(m_space, m_intent, eBPCDefault, factory);
-            m_table.push_back(std::lround(color->getComponentValue(0) * 255) >= threshold ? 255 : 0);
-        }
-    }
-
-    const shared_ptr<IDOMColorSpace>& space() const { return m_space; }
-    // (minimum, width) of the components' ranges; null: 0 to 1.
-    const float* ranges() const { return m_ranges.empty() ? nullptr : m_ranges.data(); }
-    size_t components() const { return m_manager ? 3 : m_components; }
-    bool isWide() const { return m_bits > 8 && m_table.empty() && !m_manager; }
-
-    void write(const CRowReader& row, size_t first, size_t count, std::vector<uint8_t>& out) {
-        const size_t n = m_components, channels = row.channels();
-        out.resize(count * components() * (isWide() ? 2 : 1) + 8);
-        if (!m_table.empty()) {
-            const size_t entries = m_table.size() / n;
-            for (size_t i = 0; i < count; ++i) {
-                const size_t index = std::min<size_t>(row.sample(first + i, 0), entries - 1);
-                std::memcpy(out.data() + i * n, m_table.data() + index * n, n);
-            }
-            return;
-        }
-        if (isWide()) {
-            auto* to = reinterpret_cast<uint16_t*>(out.data());
-            const uint32_t most = (1U << m_bits) - 1;
-            for (size_t i = 0; i < count; ++i)
-                for (size_t c = 0; c < n; ++c)
-                    *to++ = static_cast<uint16_t>(row.sample(first + i, c) * 65535ULL / most);
-            return;
-        }
-        std::vector<uint8_t>& narrow = m_manager ? m_converted : out;
-        narrow.resize(std::max(narrow.size(), count * n + 8));
-        uint8_t* to = narrow.data();
-        if (m_bits == 8 && channels == n) {
-            std::memcpy(to, row.bytes() + first * n, count * n);
-        } else if (m_bits == 8) {
-            const uint8_t* from = row.bytes() + first * channels;
-            // Four bytes are copied at once. Those too many are overwritten by the next pixel, and both rows are a bit
-            // longer than their last.
-            for (size_t i = 0; i < count; ++i)
-                for (size_t c = 0; c < n; c += 4)
-                    std::memcpy(to + i * n + c, from + i * channels + c, 4);
-        } else {
-            const uint32_t most = (1U << m_bits) - 1;
-            for (size_t i = 0; i < count; ++i)
-                for (size_t c = 0; c < n; ++c)
-                    *to++ = static_cast<uint8_t>(row.sample(first + i, c) * 255 / most);
-        }
-        if (m_manager)
-            m_manager->convertSamples(static_cast<int32_t>(count), false, m_source, m_space, m_intent, eBPCDefault,
-                                      narrow.data(), out.data(), 8, 8, m_fewPixels);
-    }
-
-    // Writes pixels that look like paper, or in a soft mask hide what they mask.
-    void writeBlank(size_t count, bool inSoftMask, std::vector<uint8_t>& out) const {
-        const std::vector<uint8_t> pixel = blankPixel(inSoftMask);
-        const size_t sampleBytes = isWide() ? 2 : 1;
-        for (size_t i = 0; i < count * components() * sampleBytes; ++i)
-            out[i] = pixel[i / sampleBytes % pixel.size()];
-    }
-
-private:
-    std::vector<uint8_t> blankPixel(bool isBlack) const {
-        if (m_space->getColorSpaceType() == eColorSpaceLAB)
-            return {uint8_t(isBlack ? 0 : 255), middleOf(1), middleOf(2)};
-        if (const auto indexed = dynamicCast<IDOMColorSpaceIndexed>(m_space))
-            return {closestIndexOf(*indexed, isBlack)};
-        return std::vector<uint8_t>(components(), isAdditive(*m_space) != isBlack ? 255 : 0);
-    }
-    uint8_t middleOf(size_t component) const { // of a colour axis, where the value 0 lies
-        return static_cast<uint8_t>(std::clamp(-m_ranges[2 * component] / m_ranges[2 * component + 1], 0.0f, 1.0f) *
-                                    255);
-    }
-    // Returns the index of the lightest colour, or of the darkest.
-    uint8_t closestIndexOf(const IDOMColorSpaceIndexed& space, bool isBlack) const {
-        const shared_ptr<IDOMColorSpace> base = space.getUnderlyingSpace();
-        const bool lab = base->getColorSpaceType() == eColorSpaceLAB, additive = isAdditive(*base);
-        std::vector<float> values(base->getNumComponents());
-        float most = 0;
-        uint8_t closest = 0;
-        for (const uint8_t index : m_table) {
-            const auto input = static_cast<float>(index);
-            space.getMappingFunction()->evaluate(&input, values.data());
-            const float sum = std::accumulate(values.begin(), lab ? values.begin() + 1 : values.end(), 0.0f);
-            const float closeness = (lab || additive) != isBlack ? sum : -sum;
-            if (index == 0 || closeness > most) {
-                most = closeness;
-                closest = index;
-            }
-        }
-        return closest;
-    }
-
-    void keepIndices(const IDOMColorSpaceIndexed& space) {
-        float first, last;
-        space.getMappingFunction()->getDomain(0, first, last);
-        for (int32_t index = 0; index <= std::clamp(static_cast<int32_t>(last), 0, 255); ++index)
-            m_table.push_back(static_cast<uint8_t>(index));
-    }
-    void findRanges(const CPageContext& page) {
-        if (float low[3], high[3];
-            m_space->getColorSpaceType() != eColorSpaceLAB && !(page.writesPDF() && hasOwnRanges(*m_space, low, high)))
-            return;
-        for (uint32_t i = 0; i < m_components; ++i) {
-            const auto [low, high] = componentRangeOf(*m_space, i);
-            m_ranges.push_back(low);
-            m_ranges.push_back(high - low);
-        }
-    }
-    void makeTable(const IDOMColorSpaceIndexed& space) {
-        const auto lookup = engineFunction(space.getMappingFunction(), m_ranges.empty() ? m_space.get() : nullptr);
-        const size_t entries = size_t{1} << std::min(m_bits, 12);
-        std::vector<float> values(std::max<size_t>(m_components, static_cast<size_t>(lookup->outputs)));
-        m_table.reserve(entries * m_components);
-        for (size_t i = 0; i < entries; ++i) {
-            const auto index = static_cast<float>(i);
-            check((*lookup)(&index, values.data()));
-            for (size_t c = 0; c < m_components; ++c) {
-                const float v = m_ranges.empty() ? values[c] : (values[c] - m_ranges[2 * c]) / m_ranges[2 * c + 1];
-                m_table.push_back(static_cast<uint8_t>(std::clamp(v, 0.0f, 1.0f) * 255 + 0.5f));
-            }
-        }
-    }
-
-    shared_ptr<IDOMColorSpace> m_space, m_source;
-    int32_t m_bits;
-    size_t m_components;
-    eRenderingIntent m_intent;
-    bool m_fewPixels;
-    std::vector<uint8_t> m_table, m_converted;
-    std::vector<float> m_ranges;
-    shared_ptr<IColorManager> m_manager;
-};
-
-// 1 where the channel lets the picture through. Soft masks become hard ones.
-void writeMask(const CRowReader& row, size_t channel, size_t first, size_t count, bool soft,
-               std::vector<uint8_t>& out) {
-    out.assign((count + 7) / 8 + 8, 0);
-    if (row.bits() == 1 && row.channels() == 1) {
-        const uint8_t* from = row.bytes() + first / 8;
-        const size_t shift = first % 8;
-        for (size_t i = 0; i < (count + 7) / 8; ++i)
-            out[i] = static_cast<uint8_t>(from[i] << shift | from[i + 1] >> (8 - shift));
-        if (count % 8)
-            out[count / 8] &= static_cast<uint8_t>(0xFF00 >> count % 8);
-        return;
-    }
-    const uint32_t least = soft ? 1U << (row.bits() - 1) : 1;
-    if (row.bits() == 8) {
-        const size_t channels = row.channels();
-        const uint8_t* from = row.bytes() + first * channels + channel;
-        for (size_t i = 0; i < count; i += 8) {
-            const size_t end = std::min<size_t>(count - i, 8);
-            uint32_t byte = 0;
-            for (size_t k = 0; k < end; ++k, from += channels)
-                byte |= uint32_t{*from >= least} << (7 - k);
-            out[i / 8] = static_cast<uint8_t>(byte);
-        }
-        return;
-    }
-    for (size_t i = 0; i < count; ++i)
-        if (row.sample(first + i, channel) >= least)
-            out[i / 8] |= static_cast<uint8_t>(0x80 >> i % 8);
 }
 
 } // namespace
@@ -480,7 +211,7 @@ template<class F> void replaceMask(CPageContext& page, CImageParts& parts, int32
         return;
     for (const int32_t size : {parts.maskHeight, width, height}) // Masks of different heights may get the same size.
         hashValue(size, key);
-    shared_ptr<IRCObject>& replacement = page.resizedMasks[key];
+    shared_ptr<IRCObject>& replacement = page.findings.resizedMasks[key];
     if (!replacement)
         replacement = make(uint32_t(width), uint32_t(height));
     parts.mask = dynamicCast<IDOMImage>(replacement)->getImageFrame(page.factory);
@@ -602,16 +333,20 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
             // Images in a PDF are whole. What they miss is hidden by their masks, or white.
             std::ranges::fill(bits, uint8_t(0));
             if (image.has_row)
-                writer->writeBlank(width, page.softMaskDepth > 0, samples);
+                writer->writeBlank(width, page.around.softMaskDepth > 0, samples);
         }
-        co_await engine(dev_fwd_slot12_current(ctx, &image));
+        co_await engine(send_image_data(ctx, &image));
     }
 }
 
 } // namespace
 
-CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& management) {
-    if (const auto layers = brush.getOptionalContent(); layers && isHidden(*layers))
+CPaintTask CImages::paintImage(IDOMImageBrush& brush, const CColorManagement& management) {
+    return m_page.writesPDF() ? writeImage(&brush, management) : paintRows(brush, management);
+}
+
+CPaintTask CImages::paintRows(IDOMImageBrush& brush, const CColorManagement& management) {
+    if (const auto layers = brush.getOptionalContent(); layers && m_page.hides(*layers))
         co_return;
     CImageParts parts;
     try {
@@ -627,15 +362,15 @@ CPaintTask CPainter::paintImage(IDOMImageBrush& brush, const CColorManagement& m
     if (parts.soft)
         reportMissing("soft edges of images");
     const CPlace place =
-        enter(Matrix(), parts.cutsSamples()
-                            ? IDOMPathGeometry::createFromRect(m_page.factory, parts.viewport, true, parts.transform)
-                            : nullptr);
-    if (!clipIsEmpty())
+        m_space.enter(Matrix(), parts.cutsSamples() ? IDOMPathGeometry::createFromRect(m_page.factory, parts.viewport,
+                                                                                       true, parts.transform)
+                                                    : nullptr);
+    if (!m_space.clipIsEmpty())
         co_await sendImage(brush, parts, management);
-    co_await leave(place);
+    co_await m_space.leave(place);
 }
 
-CPaintTask CPainter::sendImage(const IDOMImageBrush& brush, CImageParts& parts, const CColorManagement& management) {
+CPaintTask CImages::sendImage(const IDOMImageBrush& brush, CImageParts& parts, const CColorManagement& management) {
     image_record image{};
     const bool shows = parts.place(m_ctx, image, m_page);
     const ps_holder outline(m_ctx, image.outline);
@@ -650,17 +385,17 @@ CPaintTask CPainter::sendImage(const IDOMImageBrush& brush, CImageParts& parts, 
     std::optional<CSampleWriter> writer;
     if (parts.picture) {
         const shared_ptr<IDOMColorSpace> space = parts.picture->getColorSpace();
-        setRenderingIntent(management, space.get());
+        m_colors.setRenderingIntent(management, space.get());
         writer.emplace(m_page, *parts.picture, eIntentRelativeColorimetric);
         if (m_ctx->params.threshold > 0)
             writer->applyThreshold(m_page.factory, m_ctx->params.threshold);
-        co_await setColorSpace(writer->space());
+        co_await m_colors.setColorSpace(writer->space());
     } else if (parts.fill) {
         eBrushUse use = eBrushUse::paint;
         Rect bounds = parts.viewport;
         transformRectBounds(parts.transform, bounds);
-        const shared_ptr<IDOMBrush> fill = fitToMark(parts.fill, bounds);
-        co_await setBrush(*fill, management, use);
+        const shared_ptr<IDOMBrush> fill = m_brushes.fitToMark(parts.fill, bounds);
+        co_await m_brushes.setBrush(*fill, management, use);
         if (use == eBrushUse::nothing)
             co_return;
     }
@@ -705,13 +440,13 @@ CPaintTask CPainter::sendImage(const IDOMImageBrush& brush, CImageParts& parts, 
         reportLossOf(lossImageLeftOut, originOf(parts.source));
         co_return;
     }
-    const rip_status status = dev_fwd_slot10_current(m_ctx, &image);
+    const rip_status status = send_image_begin(m_ctx, &image);
     if (status == rip_status::handled)
         co_return;
     co_await engine(status);
     if (!image.skip_data)
         co_await sendRows(m_ctx, image, parts, rows, writer ? &*writer : nullptr);
-    const rip_status ended = dev_fwd_slot11_current(m_ctx);
+    const rip_status ended = send_image_end(m_ctx);
     if (ended == rip_status::limitcheck && m_page.output && !m_page.writesPostScript()) {
         reportLossOf(lossImageLeftOut, originOf(parts.source));
         co_return;

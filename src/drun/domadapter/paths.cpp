@@ -1,17 +1,17 @@
-// Path nodes: fills and strokes.
-#include "dom/domclone.h"
-#include "dom/domproperties.h"
-#include "dom/paint/dombrush.h"
-#include "dom/geometry/domgeometry.h"
-#include "dom/paint/domimagebrush.h"
-#include "dom/paint/dommaskedbrush.h"
-#include "dom/nodes/domopacity.h"
-#include "dom/nodes/dompath.h"
-#include "dom/paint/domvisualbrush.h"
+#include "drun/domadapter/paths.h"
 
 #include "common/libstroker/stroker.h"
-#include "drun/domadapter/painter.h"
-
+#include "controller/values/edlhash.h"
+#include "dom/domhashing.h"
+#include "dom/domproperties.h"
+#include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domopacity.h"
+#include "dom/nodes/dompath.h"
+#include "dom/paint/dombrush.h"
+#include "dom/paint/domimagebrush.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "dom/paint/domvisualbrush.h"
+#include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/printerpixels.h"
@@ -23,7 +23,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 namespace DIZ::domadapter {
 namespace {
@@ -120,12 +119,13 @@ bool isOneObject(const IDOMPathNode& filled, const IDOMPathNode& stroked) {
 
 } // namespace
 
-rip_path* CPainter::outlineOfObject(IDOMTransparencyGroup& group) {
+rip_path* CPaths::outlineOfObject(IDOMTransparencyGroup& group) {
     IDOMNode *const first = group.firstChild(), *const second = first ? first->nextSibling() : nullptr;
-    if (!m_page.writesPDF() || m_keepsColor || clipIsEmpty() || !group.getKnockout() || group.getIsolated() ||
-        group.getOpacity() != 1 || group.getBlendMode() != eBlendNormal || group.getOpacityMask() || !second ||
-        second->nextSibling() || first->getNodeType() != eNodePath || second->getNodeType() != eNodePath ||
-        hasDeviceFunctions(*first) || hasDeviceFunctions(*second))
+    if (!m_page.writesPDF() || m_around.keepsColor || m_space.clipIsEmpty() || !group.getKnockout() ||
+        group.getIsolated() || group.getOpacity() != 1 || group.getBlendMode() != eBlendNormal ||
+        group.getOpacityMask() || !second || second->nextSibling() || first->getNodeType() != eNodePath ||
+        second->getNodeType() != eNodePath || m_colors.hasDeviceFunctions(*first) ||
+        m_colors.hasDeviceFunctions(*second))
         return nullptr;
     // Some readers draw a knockout group rightly, but not such an operator. What the source has as a group stays one.
     if (PValue source; group.hasProperties() && group.getProperty(nodekey::objectRef, source))
@@ -135,11 +135,11 @@ rip_path* CPainter::outlineOfObject(IDOMTransparencyGroup& group) {
     if (!filledShape || !strokedShape || !isOneObject(filled, stroked) ||
         !engineCanStroke(stroked, *strokedShape, false))
         return nullptr;
-    ps_holder fill(m_ctx, makePath(*filledShape, true));
+    ps_holder fill(m_ctx, m_space.makePath(*filledShape, true));
     const rip_matrix outside = state().user_ctm;
-    concatTransform(stroked.getRenderTransform());
-    rip_path* const line = makePath(*strokedShape, false);
-    setTransform(outside);
+    m_space.concatTransform(stroked.getRenderTransform());
+    rip_path* const line = m_space.makePath(*strokedShape, false);
+    m_space.setTransform(outside);
     const ps_holder stroke(m_ctx, line);
     if (!fill.get().is_object() || !line || !path_alike(fill.get().as<rip_path>(), line))
         return nullptr;
@@ -147,74 +147,76 @@ rip_path* CPainter::outlineOfObject(IDOMTransparencyGroup& group) {
 }
 
 // The stroke follows the outline of the fill and shares its transparency, so that the two become one operator.
-CPaintTask CPainter::writeObject(IDOMTransparencyGroup& group, rip_path* outline) {
+CPaintTask CPaths::writeObject(IDOMTransparencyGroup& group, rip_path* outline) {
     auto& filled = static_cast<IDOMPathNode&>(*group.firstChild());
     auto& stroked = static_cast<IDOMPathNode&>(*filled.nextSibling());
-    const tr_params outside = m_page.transparency;
-    setTolerances(filled);
-    co_await setNodeTransparency(filled.getOpacity(), filled.getBlendMode(), filled.getOpacityMask(),
-                                 group.getBounds(false, true), &filled);
-    const tr_params marks = m_page.transparency;
+    const tr_params outside = m_around.transparency;
+    m_space.setTolerances(filled);
+    co_await m_compositing.setNodeTransparency(filled.getOpacity(), filled.getBlendMode(), filled.getOpacityMask(),
+                                               group.getBounds(false, true), &filled);
+    const tr_params marks = m_around.transparency;
     tr_group_params object{-1, -1, tr_group_of_object};
     check(dev_control(m_ctx, control::group_begin, &object, sizeof object));
-    co_await setOverprint(false, false);
+    co_await m_colors.setOverprint(false, false);
     eBrushUse use = eBrushUse::paint;
-    co_await setBrush(*filled.getFill(), colorManagementOf(filled), use);
+    co_await m_brushes.setBrush(*filled.getFill(), colorManagementOf(filled), use);
     sendTransparency();
     const bool isEvenOdd = filled.getGeometry()->getFillRule() == eFillEvenOdd;
-    co_await engine(dev_fill_current(m_ctx, outline, isEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
-    m_page.transparency = marks;
-    const CPlace place = enter(stroked.getRenderTransform(), nullptr);
+    co_await engine(send_filled_path(m_ctx, outline, isEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
+    m_around.transparency = marks;
+    const CPlace place = m_space.enter(stroked.getRenderTransform(), nullptr);
     co_await strokeOutline(stroked, *stroked.getStroke(), outline);
-    co_await leave(place);
+    co_await m_space.leave(place);
     check(dev_control(m_ctx, control::group_end));
     restoreTransparency(outside);
 }
 
-shared_ptr<IDOMNode> CPainter::evenOut(IDOMPathNode& path) {
+shared_ptr<IDOMNode> CPaths::evenOut(IDOMPathNode& path) {
     if (!m_page.pixelsToUnits || state().ctm_inv_det == 0)
         return nullptr;
     const Matrix toPage = concat(toMatrix(state().ctm), *m_page.pixelsToUnits);
     const bool isBounded = state().clip && state().clip->flags & path_box_valid;
-    Rect seen = clipBounds();
+    Rect seen = m_space.clipBounds();
     transformRectBounds(toPage, seen);
     return evenOutHairline(m_page.factory, path, toPage, isBounded ? &seen : nullptr);
 }
 
-CPaintTask CPainter::paintPath(IDOMPathNode& path) {
+CPaintTask CPaths::paintPath(IDOMPathNode& path) { return isResource(path) ? writeResource(path) : paintShape(path); }
+
+CPaintTask CPaths::paintShape(IDOMPathNode& path) {
     // A band leaves most paths out, so this comes first: threads that ask for the same brush hold each other up.
-    if (clipIsEmpty() || isOutsideClip(path.getBounds(true, true)))
+    if (m_space.clipIsEmpty() || m_space.isOutsideClip(path.getBounds(true, true)))
         co_return;
     const float opacity = path.getOpacity();
-    if (opacity == 0 && m_page.dropsClearMarks())
+    if (opacity == 0 && m_around.dropsClearMarks())
         co_return;
     const shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
     shared_ptr<IDOMBrush> fill = path.getFill(), stroke = path.getStroke();
-    if (fill && leavesOut(*fill))
+    if (fill && m_brushes.leavesOut(*fill))
         fill = nullptr;
     const bool hasPen = path.getStrokeThickness() != 0 || path.getThinStroke();
-    if (stroke && (!hasPen || leavesOut(*stroke)))
+    if (stroke && (!hasPen || m_brushes.leavesOut(*stroke)))
         stroke = nullptr;
     if (!geometry || (!fill && !stroke))
         co_return;
     if (const shared_ptr<IDOMNode> even = evenOut(path)) {
-        co_await paintNode(*even);
+        co_await m_nodes.paintNode(*even);
         co_return;
     }
 
-    const CPlace place = enter(path.getRenderTransform(), path.getClip());
+    const CPlace place = m_space.enter(path.getRenderTransform(), path.getClip());
     const Rect bounds = path.getBounds(false, true);
-    if (!clipIsEmpty() && (stroke || !isBesidePaper(bounds))) {
+    if (!m_space.clipIsEmpty() && (stroke || !m_space.isBesidePaper(bounds))) {
         if (!m_page.output && hasPrinterPixels(path)) {
             const Matrix toDevice = toMatrix(state().ctm);
-            fill = averagePrinterPixels(m_page.factory, fill, toDevice, clipBounds());
-            stroke = averagePrinterPixels(m_page.factory, stroke, toDevice, clipBounds());
+            fill = averagePrinterPixels(m_page.factory, fill, toDevice, m_space.clipBounds());
+            stroke = averagePrinterPixels(m_page.factory, stroke, toDevice, m_space.clipBounds());
         }
         const shared_ptr<IDOMBrush> mask = path.getOpacityMask();
-        const tr_params outside = m_page.transparency;
-        co_await setNodeTransparency(opacity, path.getBlendMode(), mask, bounds, &path);
+        const tr_params outside = m_around.transparency;
+        co_await m_compositing.setNodeTransparency(opacity, path.getBlendMode(), mask, bounds, &path);
         // Fill and stroke are composited as one.
-        const bool plain = opacity == 1 && path.getBlendMode() == eBlendNormal && !mask && !m_page.knockout;
+        const bool plain = opacity == 1 && path.getBlendMode() == eBlendNormal && !mask && !m_around.knockout;
         const auto splits = [&](const shared_ptr<IDOMBrush>& brush) {
             if (!brush || !mask)
                 return false;
@@ -223,79 +225,49 @@ CPaintTask CPainter::paintPath(IDOMPathNode& path) {
                    (m_page.writesPDF() && isMaskedImage(m_page.factory, *brush));
         };
         const bool grouped =
-            m_page.pageHasTransparency &&
-            ((fill && stroke && !plain) || splits(fill) || splits(stroke) || masksGroup(mask, stroke ? nullptr : fill));
+            m_page.pageHasTransparency && ((fill && stroke && !plain) || splits(fill) || splits(stroke) ||
+                                           m_compositing.masksGroup(mask, stroke ? nullptr : fill));
         if (grouped)
-            beginGroup({-1, -1, 0}, bounds);
-        const tr_params marks = m_page.transparency;
-        const bool hardEdges = m_page.hardEdges;
-        const auto setEdges = [&](const IDOMBrush& brush) { // The marks that a brush shows have their own.
-            setHardEdges(hardEdges && brush.getBrushType() != eVisualBrush);
-            m_hardensShape =
-                hardEdges && !m_page.isInCell && brush.getBrushType() != eSolidColorBrush && state().ctm_inv_det != 0;
+            m_compositing.beginGroup({-1, -1, 0}, bounds);
+        const tr_params marks = m_around.transparency;
+        const bool hardEdges = m_around.hardEdges;
+        // Returns whether the shape needs a clip. The marks that a brush shows have edges of their own.
+        const auto setEdges = [&](const IDOMBrush& brush) {
+            m_around.hardEdges = hardEdges && brush.getBrushType() != eVisualBrush;
+            sendHardEdges();
+            return hardEdges && !m_around.isInCell && brush.getBrushType() != eSolidColorBrush &&
+                   state().ctm_inv_det != 0;
         };
         if (fill) {
-            co_await splitBrush(fill, bounds);
-            setEdges(*fill);
-            co_await fillPath(path, *fill, *geometry);
-            m_page.transparency = marks;
+            co_await m_compositing.splitBrush(fill, bounds);
+            co_await fillPath(path, *fill, *geometry, setEdges(*fill));
+            m_around.transparency = marks;
         }
         if (stroke) {
-            co_await splitBrush(stroke, bounds);
-            stroke = fitToMark(stroke, bounds);
-            setEdges(*stroke);
-            co_await strokePath(path, *stroke, *geometry);
+            co_await m_compositing.splitBrush(stroke, bounds);
+            stroke = m_brushes.fitToMark(stroke, bounds);
+            co_await strokePath(path, *stroke, *geometry, setEdges(*stroke));
         }
-        setHardEdges(hardEdges);
-        m_hardensShape = false;
+        m_around.hardEdges = hardEdges;
+        sendHardEdges();
         if (grouped)
-            co_await endGroup();
+            co_await m_compositing.endGroup();
         restoreTransparency(outside);
     }
-    co_await leave(place);
+    co_await m_space.leave(place);
 }
 
-rip_path* CPainter::makeTilePath(const IDOMImageBrush& image) {
-    return makePath(*IDOMPathGeometry::createFromRect(m_page.factory, image.getViewport(), true, image.getTransform()),
-                    true);
-}
-
-// Then the image needs no clip. In a turned pattern cell, it wouldn't lie exactly in its place with one.
-bool CPainter::enclosesImage(const rip_path& outline, const IDOMBrush& brush) {
-    const auto* image = dynamic_cast<const IDOMImageBrush*>(&brush);
-    if (!image)
-        return false;
-    rip_path* const area = makeTilePath(*image);
-    const ps_holder held(m_ctx, area);
-    return area && quad_encloses(outline, *area);
-}
-
-// Word processors place images as tiles of which one alone shows. Readers would draw its neighbours along the edges.
-shared_ptr<IDOMBrush> CPainter::singleTileOf(const rip_path& outline, IDOMBrush& brush) {
-    if (!m_page.writesPDF() || brush.getBrushType() != eImageBrush || showsOnce(brush) || isDegenerate(brush))
-        return nullptr;
-    rip_path* const area = makeTilePath(static_cast<IDOMImageBrush&>(brush));
-    const ps_holder held(m_ctx, area);
-    // Many small shapes may each show a part of one large picture. Printers draw a pattern once for all of them.
-    const auto sizeOf = [](const device_box& box) { return double{box.x1 - box.x0} * (box.y1 - box.y0); };
-    if (!area || sizeOf(outline.box) < sizeOf(area->box) / 2 || !quad_encloses(*area, outline))
-        return nullptr;
-    const shared_ptr<IDOMImageBrush> single = cloneObject(static_cast<IDOMImageBrush&>(brush), m_page.factory);
-    single->setTileMode(eTileNone);
-    return single;
-}
-
-CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry) {
-    rip_path* outline = makePath(geometry, true);
+CPaintTask CPaths::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, bool hardens) {
+    rip_path* outline = m_space.makePath(geometry, true);
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);
-    countOutline(*outline, 0, brush);
-    if (const shared_ptr<IDOMBrush> single = singleTileOf(*outline, brush)) {
-        co_await fillPath(path, *single, geometry);
+    m_work.countOutline(*outline, 0, brush);
+    if (const shared_ptr<IDOMBrush> single = m_brushes.singleTileOf(*outline, brush)) {
+        co_await fillPath(path, *single, geometry, hardens);
         co_return;
     }
-    if (std::exchange(m_hardensShape, false) && !enclosesImage(*outline, brush)) {
+    if (hardens && !m_space.enclosesImage(*outline, brush)) {
         co_await fillHardShape(path, brush, outline,
                                geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero);
         co_return;
@@ -303,84 +275,83 @@ CPaintTask CPainter::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     if (showsOnce(brush)) { // it is drawn into the shape
         if (isDegenerate(brush))
             co_return;
-        const bool cuts = clipChanges(*outline) && !enclosesImage(*outline, brush);
+        const bool cuts = m_space.clipChanges(*outline) && !m_space.enclosesImage(*outline, brush);
         if (cuts || brush.getBrushType() == eVisualBrush) {
             check(gs_push(m_ctx));
-            clip(outline, geometry.getFillRule());
+            m_space.clip(outline, geometry.getFillRule());
         }
-        m_page.transparency.fill_alpha *= brush.getOpacity();
-        m_page.transparency.stroke_alpha *= brush.getOpacity();
-        co_await setOverprint(path.getFillOverprint(), path.getOverprintMode());
+        m_around.transparency.fill_alpha *= brush.getOpacity();
+        m_around.transparency.stroke_alpha *= brush.getOpacity();
+        co_await m_colors.setOverprint(path.getFillOverprint(), path.getOverprintMode());
         if (brush.getBrushType() == eVisualBrush)
             co_await paintVisual(static_cast<IDOMVisualBrush&>(brush));
-        else if (!clipIsEmpty() && m_page.writesPDF())
-            co_await writeImage(static_cast<IDOMImageBrush*>(&brush), colorManagementOf(path));
-        else if (!clipIsEmpty())
-            co_await paintImage(static_cast<IDOMImageBrush&>(brush), colorManagementOf(path));
+        else if (!m_space.clipIsEmpty())
+            co_await m_images.paintImage(static_cast<IDOMImageBrush&>(brush), colorManagementOf(path));
         if (cuts || brush.getBrushType() == eVisualBrush)
             co_await engine(gs_pop(m_ctx));
         co_return;
     }
-    co_await setOverprint(path.getFillOverprint(), path.getOverprintMode());
+    co_await m_colors.setOverprint(path.getFillOverprint(), path.getOverprintMode());
     eBrushUse use = eBrushUse::paint;
-    co_await setBrush(brush, colorManagementOf(path), use);
+    co_await m_brushes.setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
         co_return;
     sendTransparency();
-    const bool grouped = isWrittenAsGroup(brush, true);
+    const bool grouped = m_compositing.isWrittenAsGroup(brush, true);
     if (grouped)
-        beginGroup({-1, -1, 0}, path.getBounds(false, true));
-    co_await engine(dev_fill_current(m_ctx, outline,
+        m_compositing.beginGroup({-1, -1, 0}, path.getBounds(false, true));
+    co_await engine(send_filled_path(m_ctx, outline,
                                      geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
     if (grouped)
-        co_await endGroup();
+        co_await m_compositing.endGroup();
 }
 
-CPaintTask CPainter::fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule) {
+CPaintTask CPaths::fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule) {
     // A picture may end where its shape does. It must not be cut, or neighbours would part.
     rip_path* const shape = page_hard_shape(m_ctx, outline, rule, showsOnce(brush));
     if (!shape)
         throw CEngineFailure{rip_status::VMerror};
     const ps_holder held(m_ctx, shape);
     const device_box& box = shape->box;
-    const Rect covered = boundsInUserSpace({box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0});
+    const Rect covered = m_space.boundsInUserSpace({box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0});
     check(gs_push(m_ctx));
-    clip(shape, eFillNonZero);
-    if (!clipIsEmpty())
-        co_await fillPath(path, brush, *IDOMPathGeometry::createFromRect(m_page.factory, covered));
+    m_space.clip(shape, eFillNonZero);
+    if (!m_space.clipIsEmpty())
+        co_await fillPath(path, brush, *IDOMPathGeometry::createFromRect(m_page.factory, covered), false);
     co_await engine(gs_pop(m_ctx));
 }
 
-CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry) {
+CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, bool hardens) {
     const bool byEngine = engineCanStroke(path, geometry, !m_page.output);
     shared_ptr<IDOMPathGeometry> area;
     if (!byEngine) {
         // A dashed line may go on for ever. A written page keeps what lies around it, too, but forms and cells are cut.
         constexpr double pagesAround = 10;
         const rip_path* clip = state().clip;
-        const bool keepsMore = m_page.output && m_paper && m_page.output->captures.empty();
+        const std::optional<Rect>& paper = m_space.paper();
+        const bool keepsMore = m_page.output && paper && m_page.output->captures.empty();
         const bool isBounded = state().ctm_inv_det != 0 && (keepsMore || (clip && clip->flags & path_box_valid));
         Rect seen;
         if (isBounded && keepsMore) {
-            const double marginX = pagesAround * m_paper->width, marginY = pagesAround * m_paper->height;
-            seen = boundsInUserSpace({m_paper->x - marginX, m_paper->y - marginY, m_paper->width + 2 * marginX,
-                                      m_paper->height + 2 * marginY});
+            const double marginX = pagesAround * paper->width, marginY = pagesAround * paper->height;
+            seen = m_space.boundsInUserSpace(
+                {paper->x - marginX, paper->y - marginY, paper->width + 2 * marginX, paper->height + 2 * marginY});
         } else if (isBounded) {
-            seen = clipBounds();
+            seen = m_space.clipBounds();
         }
         area = strokeGeometry(m_page.factory, geometry, toMatrix(state().ctm), getStrokeStyle(path),
                               isBounded ? &seen : nullptr);
         if (!area)
             co_return;
     }
-    rip_path* outline = makePath(byEngine ? geometry : *area, false);
+    rip_path* outline = m_space.makePath(byEngine ? geometry : *area, false);
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);
     const rip_matrix& ctm = state().ctm;
     const double scale = std::sqrt(std::abs(double{ctm.a} * ctm.d - double{ctm.b} * ctm.c));
-    countOutline(*outline, byEngine ? std::max(path.getStrokeThickness() * scale, 1.0) : 0, brush);
-    if (std::exchange(m_hardensShape, false)) {
+    m_work.countOutline(*outline, byEngine ? std::max(path.getStrokeThickness() * scale, 1.0) : 0, brush);
+    if (hardens) {
         setStrokeParameters(m_ctx, path);
         co_await fillHardShape(path, brush, outline, byEngine ? fill_rule::stroke : fill_rule::nonzero);
         co_return;
@@ -389,34 +360,105 @@ CPaintTask CPainter::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGe
         co_await strokeOutline(path, brush, outline);
         co_return;
     }
-    co_await setOverprint(path.getStrokeOverprint(), path.getOverprintMode());
+    co_await m_colors.setOverprint(path.getStrokeOverprint(), path.getOverprintMode());
     eBrushUse use = eBrushUse::paint;
-    co_await setBrush(brush, colorManagementOf(path), use);
+    co_await m_brushes.setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
         co_return;
     sendTransparency();
-    const bool grouped = isWrittenAsGroup(brush, false);
+    const bool grouped = m_compositing.isWrittenAsGroup(brush, false);
     if (grouped)
-        beginGroup({-1, -1, 0}, path.getBounds(false, true));
-    co_await engine(dev_fill_current(m_ctx, outline, fill_rule::nonzero));
+        m_compositing.beginGroup({-1, -1, 0}, path.getBounds(false, true));
+    co_await engine(send_filled_path(m_ctx, outline, fill_rule::nonzero));
     if (grouped)
-        co_await endGroup();
+        co_await m_compositing.endGroup();
 }
 
-CPaintTask CPainter::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline) {
+CPaintTask CPaths::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline) {
     setStrokeParameters(m_ctx, pen);
-    co_await setOverprint(pen.getStrokeOverprint(), pen.getOverprintMode());
+    co_await m_colors.setOverprint(pen.getStrokeOverprint(), pen.getOverprintMode());
     eBrushUse use = eBrushUse::paint;
-    co_await setBrush(brush, colorManagementOf(pen), use);
+    co_await m_brushes.setBrush(brush, colorManagementOf(pen), use);
     if (use == eBrushUse::nothing)
         co_return;
     sendTransparency();
-    const bool grouped = isWrittenAsGroup(brush, false);
+    const bool grouped = m_compositing.isWrittenAsGroup(brush, false);
     if (grouped)
-        beginGroup({-1, -1, 0}); // The outline may be that of a text.
-    co_await engine(dev_stroke_current(m_ctx, outline, fill_rule::nonzero));
+        m_compositing.beginGroup({-1, -1, 0}); // The outline may be that of a text.
+    co_await engine(send_stroked_path(m_ctx, outline, fill_rule::nonzero));
     if (grouped)
-        co_await endGroup();
+        co_await m_compositing.endGroup();
+}
+
+// The clip is the shape to fill; the caller keeps the graphics state.
+CPaintTask CPaths::paintVisual(IDOMVisualBrush& brush) {
+    const Rect from = brush.getViewbox(), to = brush.getViewport();
+    const shared_ptr<IDOMNode> visual = brush.getVisual();
+    if (!visual || from.width == 0 || from.height == 0)
+        co_return;
+    const double sx = to.width / from.width, sy = to.height / from.height;
+    const rip_matrix before = state().user_ctm;
+    m_space.concatTransform(concat(Matrix{sx, 0, 0, sy, to.x - sx * from.x, to.y - sy * from.y}, brush.getTransform()));
+    rip_path* frame = m_space.makePath(*IDOMPathGeometry::createFromRect(m_page.factory, from), true);
+    const ps_holder held(m_ctx, frame);
+    m_space.clip(frame, eFillNonZero);
+    if (!m_space.clipIsEmpty()) {
+        // Each node sets its own transparency: that of the brush and its path needs a group.
+        const bool grouped = isComposited();
+        if (grouped) {
+            sendTransparency();
+            m_compositing.beginGroup({-1, -1, 0}, from);
+        }
+        const CShownContent shown(m_page, visual.get());
+        co_await m_nodes.paintNodes(visual.get());
+        if (grouped)
+            co_await m_compositing.endGroup();
+    }
+    m_space.setTransform(before);
+}
+
+bool CPaths::isResource(const IDOMPathNode& path) const {
+    PValue value;
+    return m_page.writesPDF() && path.hasProperties() && path.getProperty("ResourcedGeometry", value) &&
+           value.getBool() && !m_colors.hasDeviceFunctions(path) && !m_around.keepsColor && !m_around.knockout &&
+           !(state().device_flags & dev_no_transfer) && isSolidOrAbsent(path.getFill()) &&
+           isSolidOrAbsent(path.getStroke()) && isSolidOrAbsent(path.getOpacityMask());
+}
+
+CPaintTask CPaths::writeResource(IDOMPathNode& path) {
+    if (m_space.clipIsEmpty() || m_space.isOutsideClip(path.getBounds(true, true)))
+        co_return;
+    const auto unplaced = dynamicCast<IDOMPathNode>(path.cloneNode(m_page.factory));
+    unplaced->setRenderTransform(Matrix());
+    unplaced->setProperty("ResourcedGeometry", PValue(false));
+    const CPlace place = m_space.enter(path.getRenderTransform(), nullptr);
+    uint64_t key = 0;
+    // The hash of a node's look need not tell these apart.
+    hashValue(std::array{path.getFillOverprint(), path.getStrokeOverprint(), path.getOverprintMode()}, key);
+    if (state().ctm_inv_det == 0 || !hashNode(*unplaced, false, false, key)) {
+        co_await m_nodes.paintNodes(unplaced.get());
+        co_await m_space.leave(place);
+        co_return;
+    }
+    const tr_params outside = m_around.transparency;
+    resetTransparency();
+    m_colors.setRenderingIntent({}, nullptr);
+    auto& captured = m_page.output->geometryForms;
+    if (!captured.contains(key)) {
+        // The same form may be placed at any size, so its margin for hairlines is a share of its own.
+        const Rect bounds = unplaced->getBounds(true, true);
+        const double margin = std::max(bounds.width, bounds.height) / 8;
+        const CDictBuilder entries(m_ctx, 0);
+        dist_form* const written = m_captures.beginCapture(
+            entries.dict, {bounds.x - margin, bounds.y - margin, bounds.width + 2 * margin, bounds.height + 2 * margin},
+            Matrix(), state().ctm);
+        co_await m_nodes.paintNodes(unplaced.get());
+        co_await m_captures.endCapture(false);
+        captured[key] = written;
+    }
+    co_await m_captures.placeCapture(captured[key], state().ctm);
+    restoreTransparency(outside);
+    co_await m_space.leave(place);
 }
 
 } // namespace DIZ::domadapter

@@ -1,13 +1,18 @@
-// Geometries as the engine's paths, matrices and clips.
-#include "dom/geometry/domcompactgeometry.h"
-#include "drun/domadapter/painter.h"
+#include "drun/domadapter/userspace.h"
 
+#include "controller/values/pvalue.h"
+#include "dom/geometry/domcompactgeometry.h"
+#include "dom/nodes/dompath.h"
+#include "dom/paint/domimagebrush.h"
 #include "drun/domadapter/enginevalues.h"
+#include "drun/domadapter/glyphplaces.h"
+#include "drun/domadapter/outputstate.h"
 #include "rip/graphics/path.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numbers>
 #include <span>
 
 namespace DIZ::domadapter {
@@ -29,7 +34,20 @@ void join(device_box& box, const device_box& other) {
 
 } // namespace
 
-CPainter::CPlace CPainter::enter(const Matrix& transform, const shared_ptr<IDOMPathGeometry>& clipGeometry) {
+Rect withMargin(const Rect& area) {
+    constexpr double margin = 4; // pixels
+    return {area.x - margin, area.y - margin, area.width + 2 * margin, area.height + 2 * margin};
+}
+
+CUserSpace::CUserSpace(rip_context* ctx, CPageContext& page)
+    : CPainterPart(ctx, page), m_usualFlatness(ctx->gs->flatness), m_usualSmoothness(ctx->gs->smoothness) {}
+
+void CUserSpace::setPaper(double width, double height) {
+    m_paper = Rect{0, 0, width, height};
+    transformRectBounds(toMatrix(state().ctm), *m_paper);
+}
+
+CPlace CUserSpace::enter(const Matrix& transform, const shared_ptr<IDOMPathGeometry>& clipGeometry) {
     CPlace place{state().user_ctm};
     concatTransform(transform);
     if (clipGeometry) {
@@ -48,7 +66,7 @@ CPainter::CPlace CPainter::enter(const Matrix& transform, const shared_ptr<IDOMP
 }
 
 // Takes over the reference.
-rip_path* CPainter::flattened(rip_path* path) const {
+rip_path* CUserSpace::flattened(rip_path* path) const {
     const ps_holder held(m_ctx, path);
     rip_path* const result = path_flattened(m_ctx, path, state().flatness);
     if (!result)
@@ -56,13 +74,13 @@ rip_path* CPainter::flattened(rip_path* path) const {
     return result;
 }
 
-CPaintTask CPainter::leave(CPlace place) {
+CPaintTask CUserSpace::leave(CPlace place) {
     if (place.saved)
         co_await engine(gs_pop(m_ctx));
     setTransform(place.outside);
 }
 
-void CPainter::concatTransform(const Matrix& m) {
+void CUserSpace::concatTransform(const Matrix& m) {
     if (m == Matrix())
         return;
     const rip_matrix& old = state().user_ctm;
@@ -70,9 +88,9 @@ void CPainter::concatTransform(const Matrix& m) {
     setTransform(engineMatrix(combined));
 }
 
-void CPainter::setTransform(const rip_matrix& m) { gs_set_ctm_of(m_ctx, m_ctx->gs, m); }
+void CUserSpace::setTransform(const rip_matrix& m) { gs_set_ctm_of(m_ctx, m_ctx->gs, m); }
 
-rip_path* CPainter::makePath(const IDOMPathGeometry& geometry, bool filledOnly) {
+rip_path* CUserSpace::makePath(const IDOMPathGeometry& geometry, bool filledOnly) {
     const CDOMPointsList elements = getSimpleElements(geometry, filledOnly);
     if (elements.empty())
         return nullptr;
@@ -101,7 +119,7 @@ rip_path* CPainter::makePath(const IDOMPathGeometry& geometry, bool filledOnly) 
     constexpr uint32_t longPath = 1000;
     const rip_path* clip = state().clip;
     const bool leavesOut = filledOnly && elements.size() > longPath && clip && clip->flags & path_box_valid &&
-                           !m_page.output && !m_page.repeats && !m_page.isInCell && !paintsLetter();
+                           !m_page.output && !m_page.repeats && !m_around.isInCell && !paintsLetter();
     uint32_t figure = 0; // where the subpath begins
     device_box dropped = boxOf({});
     const auto dropFigure = [&] { // unless the clip shows some of it
@@ -175,12 +193,12 @@ rip_path* CPainter::makePath(const IDOMPathGeometry& geometry, bool filledOnly) 
     return path;
 }
 
-bool CPainter::clipIsEmpty() const {
+bool CUserSpace::clipIsEmpty() const {
     const rip_path* clip = state().clip;
     return clip && clip->region && clip->region->empty() && !m_page.retain_clipped_content;
 }
 
-bool CPainter::clipChanges(const rip_path& path) const {
+bool CUserSpace::clipChanges(const rip_path& path) const {
     const rip_path* clip = state().clip;
     if (!clip || !(clip->flags & path_box_valid) || !path_is_rect(&path))
         return true;
@@ -190,7 +208,7 @@ bool CPainter::clipChanges(const rip_path& path) const {
            path.box.y1 < clip->box.y1;
 }
 
-void CPainter::clip(rip_path* path, eFillRule fillRule) {
+void CUserSpace::clip(rip_path* path, eFillRule fillRule) {
     const fill_rule rule = fillRule == eFillEvenOdd ? rip::fill_rule::evenodd : rip::fill_rule::nonzero;
     if (!path) { // nothing remains
         path = path_seg_alloc(m_ctx, 0, 0, 0, 0);
@@ -205,10 +223,10 @@ void CPainter::clip(rip_path* path, eFillRule fillRule) {
     const rip_status status = gs_clip_with_path(m_ctx, path, rule);
     check(status);
     if (status != rip_status::handled)
-        check(dev_fwd_shape_current(m_ctx, path, rule));
+        check(send_clip_path(m_ctx, path, rule));
 }
 
-Rect CPainter::areaAround(const Rect& bounds) const {
+Rect CUserSpace::areaAround(const Rect& bounds) const {
     static constexpr double margin = 3, farthest = 1 << 23;
     const auto edge = [](double v) { return std::clamp(std::round(v), -farthest, farthest); };
     Rect box = bounds;
@@ -217,7 +235,7 @@ Rect CPainter::areaAround(const Rect& bounds) const {
     return {x, y, edge(box.x + box.width + margin) - x, edge(box.y + box.height + margin) - y};
 }
 
-void CPainter::clipTo(const Rect& area) {
+void CUserSpace::clipTo(const Rect& area) {
     rip_path* path = path_seg_alloc(m_ctx, static_cast<float>(area.x), static_cast<float>(area.y),
                                     static_cast<float>(area.x + area.width), static_cast<float>(area.y + area.height));
     if (!path)
@@ -226,12 +244,12 @@ void CPainter::clipTo(const Rect& area) {
     clip(path, eFillNonZero);
 }
 
-void CPainter::clipAround(const Rect& bounds) {
+void CUserSpace::clipAround(const Rect& bounds) {
     if (!bounds.isEmpty())
         clipTo(areaAround(bounds));
 }
 
-bool CPainter::isOutsideClip(const Rect& bounds) const {
+bool CUserSpace::isOutsideClip(const Rect& bounds) const {
     if (bounds.isEmpty())
         return true;
     const rip_path* clip = state().clip;
@@ -251,8 +269,8 @@ bool CPainter::isOutsideClip(const Rect& bounds) const {
 
 // Fills and clips take in each pixel that they touch. Rounding alone must not let one that ends at the edge of the
 // paper touch the outermost pixels.
-bool CPainter::isBesidePaper(const Rect& bounds) const {
-    if (!m_paper || m_page.output || m_page.isInCell || m_page.retain_clipped_content || bounds.isEmpty())
+bool CUserSpace::isBesidePaper(const Rect& bounds) const {
+    if (!m_paper || m_page.output || m_around.isInCell || m_page.retain_clipped_content || bounds.isEmpty())
         return false;
     Rect box = bounds;
     transformRectBounds(toMatrix(state().ctm), box);
@@ -267,18 +285,84 @@ bool CPainter::isBesidePaper(const Rect& bounds) const {
            isBeside(box.y, box.height, m_paper->y, m_paper->height);
 }
 
-Rect CPainter::clipBounds() const {
+Rect CUserSpace::clipBounds() const {
     const rip_path* clip = state().clip;
     if (!clip || state().ctm_inv_det == 0)
         return {};
     return boundsInUserSpace({clip->box.x0, clip->box.y0, clip->box.x1 - clip->box.x0, clip->box.y1 - clip->box.y0});
 }
 
-Rect CPainter::boundsInUserSpace(Rect device) const {
+Rect CUserSpace::boundsInUserSpace(Rect device) const {
     rip_matrix toUser;
     mtx_invert(toUser, state().ctm);
     transformRectBounds(toMatrix(toUser), device);
     return device;
+}
+
+void CUserSpace::setTolerances(const IDOMNode& node) {
+    const auto real = [&node](std::string_view key, float usual) {
+        PValue value;
+        const bool given = node.hasProperties() && node.getProperty(key, value) && value.kind() == PValue::real;
+        return given && value.getDouble() > 0 ? static_cast<float>(value.getDouble()) : usual;
+    };
+    state().flatness = real("Flatness", paintsLetter() ? glyph_flatness : m_usualFlatness);
+    state().smoothness = real("Smoothness", m_usualSmoothness);
+}
+
+void CUserSpace::setBoldPen(double emSize) {
+    gstate& gs = state();
+    gs.half_line_width = static_cast<float>(boldLineWidth / 2 * emSize);
+    gs.miter_limit = 10;
+    gs.paint_flags &= ~uint32_t{paint_line_cap | paint_line_join | paint_stroke_adjust};
+    if (gs.dash)
+        check(gs_setdash(m_ctx, ps_holder(m_ctx, numberArray(m_ctx, {})).get(), 0));
+    gs_stroke_margin(&gs);
+}
+
+// Returns what the pen can reach along an outline, in user space.
+Rect CUserSpace::strokedArea(const IDOMPathNode& pen, const rip_path& outline) const {
+    if (state().ctm_inv_det == 0 || !(outline.flags & path_box_valid))
+        return emptyRect;
+    const device_box& box = outline.box;
+    const Rect area = boundsInUserSpace({box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0});
+    const double reach = pen.getStrokeThickness() / 2 * std::max(pen.getStrokeMiterLimit(), std::numbers::sqrt2);
+    return {area.x - reach, area.y - reach, area.width + 2 * reach, area.height + 2 * reach};
+}
+
+Rect CUserSpace::visibleArea(const Rect& bounds) const {
+    const device_box& box = state().clip->box;
+    const Rect clipped = withMargin({box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0});
+    if (bounds.isEmpty())
+        return clipped;
+    Rect area = bounds;
+    transformRectBounds(toMatrix(state().ctm), area);
+    area = withMargin(area);
+    if (!m_page.retain_clipped_content)
+        intersectRect(area, clipped);
+    return area;
+}
+
+// Most pages have one; a form that is being captured may be placed elsewhere, too.
+bool CUserSpace::isClipToPaper(const rip_path& path) const {
+    constexpr double tolerance = 0.01; // pixels
+    return m_paper && m_page.output->captures.empty() && path.box.x0 <= m_paper->x + tolerance &&
+           path.box.y0 <= m_paper->y + tolerance && path.box.x1 >= m_paper->x + m_paper->width - tolerance &&
+           path.box.y1 >= m_paper->y + m_paper->height - tolerance;
+}
+
+rip_path* CUserSpace::makeTilePath(const IDOMImageBrush& image) {
+    return makePath(*IDOMPathGeometry::createFromRect(m_page.factory, image.getViewport(), true, image.getTransform()),
+                    true);
+}
+
+// Then the image needs no clip. In a turned pattern cell, it wouldn't lie exactly in its place with one.
+bool CUserSpace::enclosesImage(const rip_path& outline, const IDOMBrush& brush) {
+    const auto* image = dynamic_cast<const IDOMImageBrush*>(&brush);
+    if (!image)
+        return false;
+    rip_path* const area = makeTilePath(*image);
+    const ps_holder held(m_ctx, area);
+    return area && quad_encloses(outline, *area);
 }
 
 } // namespace DIZ::domadapter

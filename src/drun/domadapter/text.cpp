@@ -1,32 +1,31 @@
-// Text. The engine draws and keeps the glyphs; their outlines come from the font library.
-#include "dom/nodes/domglyphs.h"
+#include "drun/domadapter/text.h"
 
 #include "common/libfont/fontlibrary.h"
+#include "common/pdfobjects/pdfobject.h"
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
-#include "dom/paint/dombrush.h"
-#include "dom/nodes/domcharpathgroup.h"
-#include "dom/nodes/domglyphsutil.h"
 #include "dom/geometry/domcompactgeometry.h"
-#include "dom/resources/domfontopentype.h"
-#include "dom/resources/domfonttype3.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domcharpathgroup.h"
+#include "dom/nodes/domglyphs.h"
+#include "dom/nodes/domglyphsutil.h"
 #include "dom/nodes/domopacity.h"
 #include "dom/nodes/dompath.h"
+#include "dom/paint/dombrush.h"
+#include "dom/resources/domfontopentype.h"
+#include "dom/resources/domfonttype3.h"
+#include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/glyphplaces.h"
 #include "drun/domadapter/hintedface.h"
 #include "drun/domadapter/maskglyph.h"
-#include "drun/domadapter/painter.h"
 #include "drun/domadapter/printerpixels.h"
 #include "drun/domdv/domdvpath.h"
-#include "common/pdfobjects/pdfobject.h"
 #include "rip/fonts/font.h"
 #include "rip/fonts/program.h"
 #include "rip/graphics/transparency.h"
 
 #include <algorithm>
-#include <numbers>
 #include <utility>
 
 namespace DIZ::domadapter {
@@ -140,7 +139,7 @@ shown_glyph scaleGlyph(rip_context* ctx, font_record* font, uint32_t glyph, cons
 
 // Returns the engine's font for a face, or without a face the one for all bitmap glyphs. It is kept for what is drawn
 // next.
-font_record* CPainter::findFont(const shared_ptr<IDOMFont>& font, uint32_t face) {
+font_record* CText::findFont(const shared_ptr<IDOMFont>& font, uint32_t face) {
     constexpr size_t mostFonts = 1000, mostMaskBytes = 8 << 20;
     auto& fonts = m_page.fonts;
     const auto known = fonts.find({font.get(), face});
@@ -164,7 +163,7 @@ font_record* CPainter::findFont(const shared_ptr<IDOMFont>& font, uint32_t face)
 }
 
 // Returns nothing for a run that can't be drawn.
-std::optional<Rect> CPainter::boundsOf(const IDOMGlyphs& run) {
+std::optional<Rect> CText::boundsOf(const IDOMGlyphs& run) {
     try {
         return run.getBounds(true, true);
     } catch (const IEDLError& error) {
@@ -176,51 +175,53 @@ std::optional<Rect> CPainter::boundsOf(const IDOMGlyphs& run) {
     return std::nullopt;
 }
 
-CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
+CPaintTask CText::paintGlyphs(IDOMGlyphs& run) {
     const float opacity = run.getOpacity();
     shared_ptr<IDOMBrush> brush = run.getFill();
     if (m_page.writesPDF() && !run.getCharPathMode() &&
-        (run.isInvisible() || (m_page.dropsClearMarks() && isClear(run)))) {
+        (run.isInvisible() || (m_around.dropsClearMarks() && isClear(run)))) {
         co_await writeInvisibleGlyphs(run);
         co_return;
     }
-    if (run.isInvisible() || run.getCharPathMode() || !brush || (opacity == 0 && m_page.dropsClearMarks()) ||
-        leavesOut(*brush) || run.getFontRenderingEmSize() == 0 || clipIsEmpty())
+    if (run.isInvisible() || run.getCharPathMode() || !brush || (opacity == 0 && m_around.dropsClearMarks()) ||
+        m_brushes.leavesOut(*brush) || run.getFontRenderingEmSize() == 0 || m_space.clipIsEmpty())
         co_return;
     // Blanks have no bounds, but they part the words of a written page.
     const std::optional<Rect> placed = boundsOf(run);
-    if (!placed || (!(m_page.output && placed->isEmpty()) && isOutsideClip(*placed)))
+    if (!placed || (!(m_page.output && placed->isEmpty()) && m_space.isOutsideClip(*placed)))
         co_return;
-    const CPlace place = enter(run.getRenderTransform(), run.getClip());
-    if (!clipIsEmpty() && state().ctm_inv_det != 0) {
+    const CPlace place = m_space.enter(run.getRenderTransform(), run.getClip());
+    if (!m_space.clipIsEmpty() && state().ctm_inv_det != 0) {
         if (!m_page.output && hasPrinterPixels(run))
-            brush = averagePrinterPixels(m_page.factory, brush, toMatrix(state().ctm), clipBounds());
+            brush = averagePrinterPixels(m_page.factory, brush, toMatrix(state().ctm), m_space.clipBounds());
         const Rect bounds = run.getBounds(false, true);
-        const tr_params outside = m_page.transparency;
-        co_await setNodeTransparency(opacity, run.getBlendMode(), run.getOpacityMask(), bounds, &run);
+        const tr_params outside = m_around.transparency;
+        co_await m_compositing.setNodeTransparency(opacity, run.getBlendMode(), run.getOpacityMask(), bounds, &run);
         // A mark has one mask: that of the run goes to a group when the brush brings another.
-        const bool masked = m_page.transparency.soft_mask &&
-                            (brushNeedsMask(m_page.factory, *brush) || masksGroup(run.getOpacityMask(), nullptr));
+        const bool masked =
+            m_around.transparency.soft_mask &&
+            (brushNeedsMask(m_page.factory, *brush) || m_compositing.masksGroup(run.getOpacityMask(), nullptr));
         if (masked)
-            beginGroup({-1, -1, 0}, bounds);
+            m_compositing.beginGroup({-1, -1, 0}, bounds);
         const bool bold = run.getStyleSimulations() & IDOMGlyphs::eStyleBold;
-        co_await splitBrush(brush, bounds, bold);
-        brush = fitToMark(brush, bounds);
+        co_await m_compositing.splitBrush(brush, bounds, bold);
+        brush = m_brushes.fitToMark(brush, bounds);
         eBrushUse use = eBrushUse::paint;
         const CColorManagement management{run.getRenderingIntent(), run.getBlackPointCompensation(), true};
-        co_await setOverprint(run.getOverprint(), run.getOverprintMode()); // Patterns and shadings are made with it.
-        co_await setBrush(*brush, management, use);
+        co_await m_colors.setOverprint(run.getOverprint(),
+                                       run.getOverprintMode()); // Patterns and shadings are made with it.
+        co_await m_brushes.setBrush(*brush, management, use);
         if (use == eBrushUse::paint) {
             sendTransparency();
             // Simulated bold paints the edge of each letter twice, and drawn glyphs set their own transparency.
             const bool drawn = run.getFont()->getFontType() == eFontType3;
             const bool composited = !m_page.output && isComposited();
-            const bool eachGrouped = composited && drawn && !m_page.transparency.text_knockout;
+            const bool eachGrouped = composited && drawn && !m_around.transparency.text_knockout;
             // What the brush itself shows may be translucent, too.
-            const bool knocksOut = bold && !drawn && m_page.pageHasTransparency && hasTranslucentCell(*brush);
+            const bool knocksOut = bold && !drawn && m_page.pageHasTransparency && m_brushes.hasTranslucentCell(*brush);
             const bool grouped = knocksOut || (composited && !eachGrouped && (drawn || bold));
             if (grouped)
-                beginGroup({-1, -1, knocksOut ? tr_group_knockout : 0});
+                m_compositing.beginGroup({-1, -1, knocksOut ? tr_group_knockout : 0});
             if (m_page.output)
                 co_await writeGlyphs(run);
             else if (drawn)
@@ -228,16 +229,16 @@ CPaintTask CPainter::paintGlyphs(IDOMGlyphs& run) {
             else
                 co_await showGlyphs(run);
             if (grouped)
-                co_await endGroup();
+                co_await m_compositing.endGroup();
         }
         if (masked)
-            co_await endGroup();
+            co_await m_compositing.endGroup();
         restoreTransparency(outside);
     }
-    co_await leave(place);
+    co_await m_space.leave(place);
 }
 
-CPaintTask CPainter::showGlyphs(IDOMGlyphs& run) {
+CPaintTask CText::showGlyphs(IDOMGlyphs& run) {
     font_record* font = findFont(run.getFont(), run.getFontFaceIndex());
     font_make_room(m_ctx);
     std::vector<shown_glyph> glyphs;
@@ -246,34 +247,24 @@ CPaintTask CPainter::showGlyphs(IDOMGlyphs& run) {
         if (glyph.glyphIndex != 0 || !hidesNotDef)
             glyphs.push_back(scaleGlyph(m_ctx, font, glyph.glyphIndex, m));
     });
-    co_await engine(text_fill(m_ctx, glyphs, !m_page.transparency.text_knockout));
+    co_await engine(text_fill(m_ctx, glyphs, !m_around.transparency.text_knockout));
     if (!(run.getStyleSimulations() & IDOMGlyphs::eStyleBold))
         co_return;
     const ps_holder outline(m_ctx, outlineOf(run));
-    setBoldPen(run.getFontRenderingEmSize());
-    co_await engine(dev_stroke_current(m_ctx, outline.get().as<rip_path>(), fill_rule::nonzero));
-}
-
-void CPainter::setBoldPen(double emSize) {
-    gstate& gs = state();
-    gs.half_line_width = static_cast<float>(boldLineWidth / 2 * emSize);
-    gs.miter_limit = 10;
-    gs.paint_flags &= ~uint32_t{paint_line_cap | paint_line_join | paint_stroke_adjust};
-    if (gs.dash)
-        check(gs_setdash(m_ctx, ps_holder(m_ctx, numberArray(m_ctx, {})).get(), 0));
-    gs_stroke_margin(&gs);
+    m_space.setBoldPen(run.getFontRenderingEmSize());
+    co_await engine(send_stroked_path(m_ctx, outline.get().as<rip_path>(), fill_rule::nonzero));
 }
 
 // A glyph without colours takes the text's.
-CPaintTask CPainter::paintGlyphContent(IDOMGlyph& glyph) {
-    const bool keeps = std::exchange(m_keepsColor, m_keepsColor || !glyph.isColored());
+CPaintTask CText::paintGlyphContent(IDOMGlyph& glyph) {
+    const CSurroundingsGuard around(m_around);
+    m_around.keepsColor |= !glyph.isColored();
     const CShownContent shown(m_page, &glyph);
-    co_await paintNodes(glyph.firstChild());
-    m_keepsColor = keeps;
+    co_await m_nodes.paintNodes(glyph.firstChild());
 }
 
 // Shows glyphs that are content of their own. With `eachGrouped`, overlapping glyphs are composited with each other.
-CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
+CPaintTask CText::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
     const shared_ptr<IDOMType3Font> font = dynamicCast<IDOMType3Font>(run.getFont());
     font_record* masks = findFont(nullptr, 0);
     font_make_room(m_ctx);
@@ -300,25 +291,25 @@ CPaintTask CPainter::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
     if (glyphs.empty())
         co_return;
     const rip_matrix before = state().user_ctm;
-    const tr_params ofText = m_page.transparency;
+    const tr_params ofText = m_around.transparency;
     for (const CPlaced& placed : glyphs) {
-        if (!countWork(1))
+        if (!m_work.countWork(1))
             break;
         if (eachGrouped)
-            beginGroup({-1, -1, 0});
+            m_compositing.beginGroup({-1, -1, 0});
         check(gs_push(m_ctx));
         gs_set_ctm(m_ctx, placed.toDevice);
         co_await paintGlyphContent(*placed.glyph);
         co_await engine(gs_pop(m_ctx));
         if (eachGrouped) {
-            co_await endGroup();
+            co_await m_compositing.endGroup();
             restoreTransparency(ofText);
         }
     }
-    setTransform(before);
+    m_space.setTransform(before);
 }
 
-rip_path* CPainter::outlineOf(const IDOMGlyphs& run) {
+rip_path* CText::outlineOf(const IDOMGlyphs& run) {
     rip_path* path = path_new(m_ctx, 64);
     if (!path)
         throw CEngineFailure{rip_status::VMerror};
@@ -333,15 +324,15 @@ rip_path* CPainter::outlineOf(const IDOMGlyphs& run) {
 }
 
 // Paints text whose outlines are stroked, or clip other content.
-CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
-    if (!group.hasChildren() || clipIsEmpty())
+CPaintTask CText::paintCharPathGroup(IDOMCharPathGroup& group, IDOMTransparencyGroup* replaced) {
+    if (!group.hasChildren() || m_space.clipIsEmpty())
         co_return;
     // Only the path of a pen tells how far its line reaches.
     const shared_ptr<IDOMPathNode> pen =
         group.getKind() == IDOMCharPathGroup::eStroked ? group.getStrokePath() : nullptr;
-    if ((!pen || pen->getGeometry()) && isOutsideClip(group.getBounds(true, true)))
+    if ((!pen || pen->getGeometry()) && m_space.isOutsideClip(group.getBounds(true, true)))
         co_return;
-    const CPlace place = enter(group.getRenderTransform(), group.getClip());
+    const CPlace place = m_space.enter(group.getRenderTransform(), group.getClip());
     rip_path* outline = path_new(m_ctx, 64);
     const ps_holder held(m_ctx, outline);
     if (!outline)
@@ -349,42 +340,36 @@ CPaintTask CPainter::paintCharPathGroup(IDOMCharPathGroup& group) {
     for (IDOMNode* node = group.firstChild(); node; node = node->nextSibling())
         if (node->getNodeType() == eNodeGlyphs) {
             auto& run = static_cast<IDOMGlyphs&>(*node);
-            const CPlace inner = enter(run.getRenderTransform(), nullptr);
+            const CPlace inner = m_space.enter(run.getRenderTransform(), nullptr);
             if (m_page.output)
                 co_await appendWrittenOutlines(run, outline);
             else
                 check(path_append(m_ctx, outline, ps_holder(m_ctx, outlineOf(run)).get().as<rip_path>()));
-            co_await leave(inner);
+            co_await m_space.leave(inner);
         }
-    const tr_params outside = m_page.transparency;
+    const tr_params outside = m_around.transparency;
     if (group.getKind() == IDOMCharPathGroup::eClipping) {
         check(gs_push(m_ctx));
-        clip(outline, eFillNonZero);
-        if (const shared_ptr<IDOMNode> content = group.getClippedContent(); content && !clipIsEmpty())
-            co_await paintNodes(content.get());
+        m_space.clip(outline, eFillNonZero);
+        if (const shared_ptr<IDOMNode> content = group.getClippedContent(); content && !m_space.clipIsEmpty())
+            co_await m_nodes.paintNodes(content.get());
         co_await engine(gs_pop(m_ctx));
     } else if (pen && pen->getStroke()) {
-        setTolerances(*pen);
-        if (hasDeviceFunctions(*pen))
-            co_await paintWithDeviceFunctions(*pen, outline);
-        else
-            co_await strokeCharPath(*pen, outline);
+        m_space.setTolerances(*pen);
+        const bool hasFunctions = m_colors.hasDeviceFunctions(*pen);
+        if (hasFunctions) {
+            check(gs_push(m_ctx));
+            co_await m_colors.setDeviceFunctions(*pen);
+        }
+        co_await strokeCharPath(*pen, outline, replaced);
+        if (hasFunctions)
+            co_await engine(gs_pop(m_ctx));
     }
     restoreTransparency(outside);
-    co_await leave(place);
+    co_await m_space.leave(place);
 }
 
-// Returns what the pen can reach along an outline, in user space.
-Rect CPainter::strokedArea(const IDOMPathNode& pen, const rip_path& outline) const {
-    if (state().ctm_inv_det == 0 || !(outline.flags & path_box_valid))
-        return emptyRect;
-    const device_box& box = outline.box;
-    const Rect area = boundsInUserSpace({box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0});
-    const double reach = pen.getStrokeThickness() / 2 * std::max(pen.getStrokeMiterLimit(), std::numbers::sqrt2);
-    return {area.x - reach, area.y - reach, area.width + 2 * reach, area.height + 2 * reach};
-}
-
-shared_ptr<IDOMPathNode> CPainter::evenOutAlong(IDOMPathNode& pen, rip_path* outline) {
+shared_ptr<IDOMPathNode> CText::evenOutAlong(IDOMPathNode& pen, rip_path* outline) {
     Matrix toPen;
     if (!m_page.pixelsToUnits || pen.getStrokeThickness() != 0 ||
         !invertMatrix(concat(pen.getRenderTransform(), toMatrix(state().ctm)), toPen))
@@ -394,34 +379,35 @@ shared_ptr<IDOMPathNode> CPainter::evenOutAlong(IDOMPathNode& pen, rip_path* out
     const shared_ptr<IDOMPathNode> line = dynamicCast<IDOMPathNode>(pen.cloneNode(m_page.factory));
     line->setGeometry(converter.convert(m_page.factory, toPen).geometry);
     line->setFill(nullptr);
-    return dynamicCast<IDOMPathNode>(evenOut(*line));
+    return dynamicCast<IDOMPathNode>(m_paths.evenOut(*line));
 }
 
-CPaintTask CPainter::strokeCharPath(IDOMPathNode& pen, rip_path* outline) {
+CPaintTask CText::strokeCharPath(IDOMPathNode& pen, rip_path* outline, IDOMTransparencyGroup* replaced) {
     if (const shared_ptr<IDOMPathNode> even = evenOutAlong(pen, outline)) {
         const shared_ptr<IDOMPathGeometry> geometry = even->getGeometry();
         geometry->setTransform(concat(geometry->getTransform(), even->getRenderTransform()));
-        const ps_holder moved(m_ctx, makePath(*geometry, false));
+        const ps_holder moved(m_ctx, m_space.makePath(*geometry, false));
         if (moved.get().is_object())
-            co_await strokeCharPath(*even, moved.get().as<rip_path>());
+            co_await strokeCharPath(*even, moved.get().as<rip_path>(), replaced);
         co_return;
     }
     if (pen.getStrokeStartLineCap() != pen.getStrokeEndLineCap())
         reportLoss({"Can't handle start and end line caps being different!", nullptr});
     if (pen.getStrokeStartLineCap() == eCapTriangle)
         reportLoss({"Unsupported line cap!", nullptr});
-    if (IDOMTransparencyGroup* group = std::exchange(m_strokedGroup, nullptr)) // A mask may hold such text, too.
-        co_await setNodeTransparency(group->getOpacity(), group->getBlendMode(), group->getOpacityMask(),
-                                     strokedArea(pen, *outline), group);
+    if (replaced)
+        co_await m_compositing.setNodeTransparency(replaced->getOpacity(), replaced->getBlendMode(),
+                                                   replaced->getOpacityMask(), m_space.strokedArea(pen, *outline),
+                                                   replaced);
     else
-        co_await setNodeTransparency(pen.getOpacity(), pen.getBlendMode(), nullptr, Rect{});
-    const CPlace place = enter(pen.getRenderTransform(), nullptr);
+        co_await m_compositing.setNodeTransparency(pen.getOpacity(), pen.getBlendMode(), nullptr, Rect{});
+    const CPlace place = m_space.enter(pen.getRenderTransform(), nullptr);
     shared_ptr<IDOMBrush> brush = pen.getStroke();
-    const Rect area = strokedArea(pen, *outline);
-    co_await splitBrush(brush, area);
-    brush = fitToMark(brush, area);
-    co_await strokeOutline(pen, *brush, outline);
-    co_await leave(place);
+    const Rect area = m_space.strokedArea(pen, *outline);
+    co_await m_compositing.splitBrush(brush, area);
+    brush = m_brushes.fitToMark(brush, area);
+    co_await m_paths.strokeOutline(pen, *brush, outline);
+    co_await m_space.leave(place);
 }
 
 } // namespace DIZ::domadapter

@@ -1,0 +1,45 @@
+// Image brushes: one picture, placed by its viewbox and viewport.
+#pragma once
+
+#include "dom/domtypes.h"
+#include "drun/domadapter/brushes.h"
+
+namespace DrunVexa {
+class IPDFObject;
+}
+
+namespace DIZ::domadapter {
+
+struct CImageParts;
+struct CWrittenImage;
+
+class CImages : CPainterPart {
+public:
+    CImages(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors, CBrushes& brushes)
+        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_brushes(brushes) {}
+
+    CPaintTask paintImage(IDOMImageBrush& brush, const CColorManagement& management);
+
+private:
+    // Sends the samples to the devices, row by row.
+    CPaintTask paintRows(IDOMImageBrush& brush, const CColorManagement& management);
+    CPaintTask sendImage(const IDOMImageBrush& brush, CImageParts& parts, const CColorManagement& management);
+
+    // ----- PDF jobs (outputimages.cpp)
+    enum class eImageRole { painted, alternate, softMask };
+    // `number` gets the device's number for the image, or -1 if it wasn't written.
+    CPaintTask writeImage(shared_ptr<IDOMImageBrush> brush, CColorManagement management,
+                          eImageRole role = eImageRole::painted, int32_t* number = nullptr, bool mayCopy = true);
+    CPaintTask sendWholeImage(CWrittenImage& image, CColorManagement management, int32_t number, bool& refused);
+
+    CUserSpace& m_space;
+    CColors& m_colors;
+    CBrushes& m_brushes;
+};
+
+// Returns the further entries of an image or a form, without those that the job's standard forbids. It returns null
+// when none is left.
+shared_ptr<DrunVexa::IPDFObject> getPermittedEntries(const shared_ptr<DrunVexa::IPDFObject>& entries,
+                                                     uint32_t jobFlags);
+
+} // namespace DIZ::domadapter

@@ -1,0 +1,43 @@
+#include "drun/domadapter/painterpart.h"
+
+#include "controller/edlerror.h"
+#include "controller/losses.h"
+
+#include <utility>
+
+namespace DIZ::domadapter {
+
+void CPainterPart::reportMissing(const char* kind) const {
+    if (m_page.output)
+        throwError(errGeneral, CEDLString("Something could not be written as it should be: ") + kind);
+    reportLoss(lossOfLook, kind);
+}
+
+void CPainterPart::sendTransparency(bool force) {
+    if (m_page.writesPostScript())
+        return;
+    const tr_params& now = m_around.transparency;
+    if (!force && now == m_page.sentTransparency)
+        return;
+    m_page.sentTransparency = now;
+    if (dev_control(m_ctx, control::transparency_params, &m_page.sentTransparency, sizeof(tr_params)) ==
+        rip_status::again)
+        throw CEngineFailure{rip_status::undefinedresult};
+}
+
+void CPainterPart::restoreTransparency(const tr_params& before) {
+    m_around.transparency = before;
+    sendTransparency();
+}
+
+void CPainterPart::resetTransparency() {
+    m_around.transparency = {};
+    sendTransparency();
+}
+
+void CPainterPart::sendHardEdges() {
+    if (std::exchange(m_page.sentHardEdges, m_around.hardEdges) != m_around.hardEdges)
+        check(dev_control(m_ctx, m_around.hardEdges ? control::aliased_begin : control::aliased_end));
+}
+
+} // namespace DIZ::domadapter
