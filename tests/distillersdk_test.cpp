@@ -554,6 +554,24 @@ TEST_F(DistillerSDK, theInputOpensTheFinishedPagesAndTellsTheErrorAfterwards) {
     EXPECT_EQ(jobs->getByte(), 'n');
 }
 
+TEST_F(DistillerSDK, theInputTellsOfAJobThatIsCutOff) {
+    const std::string header = "%!PS-Adobe-3.0\n%%Pages: ", comments = "\n%%EndComments\n";
+    const struct {
+        std::string job;
+        bool isCutOff;
+    } cases[] = {{header + "3" + comments + "showpage showpage", true},
+                 {header + "2" + comments + "showpage showpage", false},
+                 {header + "3" + comments + "showpage showpage\n%%EOF\n", false}, // two pages share a sheet
+                 {header + "(atend)" + comments + "showpage", false},
+                 {"showpage\n", false}};
+    for (const auto& c : cases) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        IPSInput::create(getRoot(root), false, nullptr)->open(streamOf(c.job));
+        EXPECT_EQ(!losses.isEmpty(), c.isCutOff) << c.job;
+    }
+}
+
 TEST_F(DistillerSDK, quickCompressionKeepsTheSamples) {
     const std::string job =
         "9 9 scale 300 300 8 [300 0 0 300 0 0] { 300 string 0 1 299 { 1 index exch dup 7 mul 3 idiv "

@@ -203,13 +203,15 @@ TEST_F(PDFStandards, onlyTaggedDocumentsClaimTheirTags) {
     const std::string title = "<r:RDF xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><r:Description "
                               "xmlns:d='http://purl.org/dc/elements/1.1/'><d:title><r:Alt><r:li xml:lang='x-default'>"
                               "Book</r:li></r:Alt></d:title></r:Description></r:RDF>";
-    const auto tagged = [&](const std::string& content, const std::string& element) {
+    const auto tagged = [&](const std::string& content, const std::string& element,
+                            const std::string& link = "/Subtype /Link /Contents (a)") {
         return Source{.content = content,
-                      .page = "/StructParents 0",
+                      .page = "/StructParents 0 /Annots [9 0 R]",
                       .catalog = "/MarkInfo << /Marked true >> /StructTreeRoot 6 0 R /Metadata 8 0 R",
-                      .objects = {"<< /K 7 0 R /ParentTree << /Nums [0 [7 0 R]] >> >>",
-                                  "<< /P 6 0 R /Pg 3 0 R /K 0 " + element + ">>",
-                                  stream("/Type /Metadata /Subtype /XML", title)}};
+                      .objects = {"<< /K 7 0 R /ParentTree << /Nums [0 [7 0 R] 1 7 0 R] >> >>",
+                                  "<< /P 6 0 R /Pg 3 0 R /K [0 << /Type /OBJR /Obj 9 0 R >>] " + element + ">>",
+                                  stream("/Type /Metadata /Subtype /XML", title),
+                                  "<< /F 4 /Rect [0 0 1 1] /StructParent 1 " + link + " >>"}};
     };
     const struct {
         Source source;
@@ -217,6 +219,7 @@ TEST_F(PDFStandards, onlyTaggedDocumentsClaimTheirTags) {
     } cases[] = {
         {tagged(text, "/S /P /Lang (en)"), "PDF/UA", nullptr},
         {tagged(text + " /Artifact BMC 1 1 1 1 re f EMC", "/S /Figure /Alt (a) /Lang (en)"), "PDF/UA", nullptr},
+        {tagged(text, "/S /P /Lang (en)", "/Subtype /Link"), "PDF/A-2a", "link"},
         {tagged(text, "/S /P"), "PDF/A-2a", "language"},
         {tagged(text, "/S /Figure /Lang (en)"), "PDF/A-2a", "figure"},
         {tagged(text + " 1 1 1 1 re f", "/S /P /Lang (en)"), "PDF/A-2u", "no tags"},
@@ -354,6 +357,13 @@ TEST_F(PDFStandards, highlightsOfArchivesHaveAColour) {
         // Only archives in RGB may have such colours.
         EXPECT_LACKS(write(source, {{"preset", "PDF/A-1b"}, {"targetcolorspace", "DeviceCMYK"}}).text(), "/Highlight");
     }
+}
+
+TEST_F(PDFStandards, linksWithoutAFrameNeedNoColour) {
+    const Source source{.page = "/Annots [<< /Subtype /Link /F 4 /C [] /Rect [0 0 4 4] >>]"};
+    const PDFFile file = write(source, {{"preset", "PDF/A-1b"}, {"targetcolorspace", "DeviceCMYK"}});
+    EXPECT_EQ(faultsOf(file, "PDF/A-1b"), "");
+    EXPECT_HAS(file.text(), "/Border [ 0 0 0 ]");
 }
 
 TEST_F(PDFStandards, pagesForPrintersTellWhereTheyAreCut) {
@@ -798,8 +808,8 @@ TEST_F(PDFStandards, picturesOfArchivesHaveTheirImagesUnsmoothed) {
 }
 
 TEST_F(PDFStandards, whatAnnotationsLoseIsTold) {
-    const Source ink{
-        .page = "/Annots [<< /Subtype /Ink /F 4 /Rect [0 0 2 2] /InkList [[0 0 2 2]] >> "
+    const Source bareStamp{
+        .page = "/Annots [<< /Subtype /Stamp /F 4 /Rect [0 0 2 2] >> "
                 "<< /Subtype /Link /F 4 /Rect [0 0 2 2] >>]",
     };
     const Source attachment{
@@ -839,8 +849,8 @@ TEST_F(PDFStandards, whatAnnotationsLoseIsTold) {
         {sound, "PDF/A-2b", "1 annotation breaks the rules of PDF/A"},
         {emptyCheckBox, "PDF/A-2b", "1 annotation breaks the rules of PDF/A"},
         {script, "PDF/A-2b", "Scripts and other actions"},
-        {ink, "PDF/A-2b", "1 annotation has no appearance and can't be seen in the file"},
-        {ink, "PDF/X-4", "1 annotation lies on the printed page"},
+        {bareStamp, "PDF/A-2b", "1 annotation has no appearance and can't be seen in the file"},
+        {bareStamp, "PDF/X-4", "1 annotation lies on the printed page"},
         {fieldWithoutType, "PDF/A-2b", "1 annotation has no appearance and can't be seen in the file"},
         {attachment, "PDF/A-1b", "1 attached file was left out (a.txt)"},
         {attachment, "PDF/A-2b", "1 attached file was left out (a.txt)"},
@@ -895,7 +905,9 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
     unlisted.catalog.clear();
     for (const char* preset : {"PDF/A-2b", "PDF/X-4"})
         EXPECT_LACKS(write(unlisted, {{"preset", preset}}).text(), "attached");
-    const std::string completed = write(unlisted, {{"preset", "PDF/A-3b"}}).text();
+    const PDFFile archive = write(unlisted, {{"preset", "PDF/A-3b"}});
+    EXPECT_EQ(faultsOf(archive, "PDF/A-3b"), "");
+    const std::string completed = archive.text();
     EXPECT_HAS(completed, "/UF (a)");
     EXPECT_HAS(completed, "octet-stream");
 
@@ -907,7 +919,21 @@ TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {
         EXPECT_EQ(countOf(kept.text(), "/AF "), 3);
         EXPECT_HAS(kept.text(), "/AF/MC0 BDC");
         EXPECT_EQ(countOf(kept.text(), "/AFRelationship /Unspecified"), 2);
-        EXPECT_EQ(kept.run("qpdf --show-attachment=b $F"), "attached");
+        EXPECT_EQ(kept.run("qpdf --show-attachment=b $F") + faultsOf(kept, "PDF/A-3b"), "attached");
+    }
+}
+
+TEST_F(PDFStandards, filesOfAnnotationsBelongToThem) {
+    const std::string file = "<< /F (a.txt) /EF << /F 6 0 R >> >>";
+    for (const std::string& given : {file, std::string("8 0 R")}) {
+        const Source source{
+            .page =
+                "/Annots [<< /Subtype /FileAttachment /F 4 /Rect [0 0 2 2] /AP << /N 7 0 R >> /FS " + given + " >>]",
+            .objects = {stream("", "attached"), stream("/Subtype /Form /BBox [0 0 2 2]", "0 0 1 1 re f"), file},
+        };
+        const PDFFile archive = write(source, {{"preset", "PDF/A-3b"}});
+        EXPECT_EQ(faultsOf(archive, "PDF/A-3b"), "");
+        EXPECT_HAS(archive.text(), "attached");
     }
 }
 
@@ -920,7 +946,7 @@ TEST_F(PDFStandards, filesThatAFieldNamesAreEmbeddedOnesToo) {
                     "<< /FT /Tx /T (field) /AF [6 0 R] >>"},
     };
     const PDFFile file = write(source, {{"preset", "PDF/A-3b"}});
-    EXPECT_EQ(file.run("qpdf --show-attachment=a $F"), "attached");
+    EXPECT_EQ(file.run("qpdf --show-attachment=a $F") + faultsOf(file, "PDF/A-3b"), "attached");
     EXPECT_HAS(file.text(), "/AFRelationship /Unspecified");
     EXPECT_HAS(file.text(), "octet-stream");
 }

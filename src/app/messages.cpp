@@ -1,5 +1,7 @@
 #include "app/messages.h"
 
+#include "app/filekind.h"
+
 #include "controller/edlerror.h"
 #include "controller/streams/tempstore.h"
 #include "controller/text/textencoding.h"
@@ -103,6 +105,13 @@ int exitCodeOfException() {
     } catch (...) {
         return 1;
     }
+}
+
+int reportFailure(const std::string& sourcePath) {
+    printMessage(describeException());
+    if (const std::string wrongContent = describeWrongContent(sourcePath); !wrongContent.empty())
+        printMessage(wrongContent);
+    return exitCodeOfException();
 }
 
 void printMessage(const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }

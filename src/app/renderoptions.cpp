@@ -120,6 +120,8 @@ OutputType outputTypeForPath(const std::string& path) {
 bool CRenderOptions::parse(const std::vector<std::string>& arguments) {
     if (arguments.size() < 2) {
         printUsage(programName);
+        if (!arguments.empty())
+            printMessage("\nThe output is missing. It is a file, a pattern such as page%u.png, or none.");
         return false;
     }
     sourcePath = arguments[0];

@@ -97,7 +97,9 @@ TEST(RenderOptions, refusalsNameTheirReason) {
         EXPECT_EQ(options.message.find("Usage: vexa <source file>"), line.size() + 1) << option;
         EXPECT_TRUE(options.message.ends_with("\n" + line + "\n")) << option;
     }
-    EXPECT_EQ(Parsed({"a.pdf"}).message.find("Usage: "), 0u);
+    const std::string message = Parsed({"a.pdf"}).message;
+    EXPECT_EQ(message.find("Usage: "), 0u);
+    EXPECT_NE(message.find("The output is missing", message.rfind("\n\n")), std::string::npos);
 }
 
 TEST(RenderOptions, fileTypes) {

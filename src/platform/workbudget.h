@@ -15,7 +15,8 @@
 // - A spent budget is an error of the page, not of a mark: nobody leaves out one mark for it and goes on. An engine
 //   returns what stops the page, and its host asks `is_spent` to tell this error from others. The SDK's is
 //   errTooMuchWork.
-// - Memory isn't counted here. The machine or `ulimit -v` refuses it.
+// - The machine or `ulimit -v` refuses memory. What stays in memory has a higher price here, so that a few kilobytes
+//   don't fill a machine before their work is found to have no end.
 #pragma once
 
 #include <cstdint>

@@ -14,8 +14,12 @@
 #include "drun/storedimage.h"
 #include "drunvexa/idrunvexa.h"
 
+#include <algorithm>
+#include <array>
+#include <cmath>
 #include <map>
 #include <optional>
+#include <tuple>
 
 using namespace DIZ;
 
@@ -71,6 +75,7 @@ public:
 
     bool hasWork(IDOMNode& content) override {
         m_marks.clear();
+        m_pictures.clear();
         containsNode(content, [this](IDOMNode& node) {
             if (hasSoftMask(node))
                 ++m_marks[getOpacityMaskOf(node).get()];
@@ -137,11 +142,20 @@ private:
         return mask && mask->getBrushType() == eSoftMaskBrush;
     }
 
-    // Marks that share a mask share its picture, which is as large as they may be.
+    // Marks that share a mask share its picture, which is as large as they may be. That of a single mark reaches a
+    // little beyond it, as readers soften the edges of pictures.
     State withinMark(IDOMNode& mark, const State& state) const {
+        const auto marks = m_marks.find(getOpacityMaskOf(mark).get());
+        if (marks == m_marks.end() || marks->second != 1)
+            return state;
+        const double margin = 2 * 96.0 / m_resolution;
         State inside = state;
-        if (const auto marks = m_marks.find(getOpacityMaskOf(mark).get()); marks != m_marks.end() && marks->second == 1)
-            inside.limitBounds(mark.getBounds(false, true));
+        inside.hasBounds = false;
+        inside.limitBounds(mark.getBounds(false, true));
+        const Rect area = inside.bounds;
+        inside.bounds = {area.x - margin, area.y - margin, area.width + 2 * margin, area.height + 2 * margin};
+        if (state.hasBounds)
+            intersectRect(inside.bounds, state.bounds);
         return inside;
     }
 
@@ -167,7 +181,7 @@ private:
         return CMaskGrid{toPixels, area, 1};
     }
 
-    shared_ptr<IDOMImageBrush> convertSoftMask(IDOMSoftMaskBrush& mask, const CMaskGrid& grid) const {
+    shared_ptr<IDOMImageBrush> convertSoftMask(IDOMSoftMaskBrush& mask, const CMaskGrid& grid) {
         // No side is shorter than a point.
         const auto pixels = [&grid](double length) {
             const double count = std::ceil(std::max(length, 4.0 / 3) * grid.pixelsPerUnit - 1e-6);
@@ -178,12 +192,22 @@ private:
         const double scale = grid.pixelsPerUnit;
         const Matrix toPixels =
             concat(grid.fromMask, Matrix{scale, 0, 0, scale, -grid.area.x * scale, -grid.area.y * scale});
-        const shared_ptr<IDOMImage> image =
-            renderMask(mask, toPixels, pixels(grid.area.width), pixels(grid.area.height));
+        const uint32_t width = pixels(grid.area.width), height = pixels(grid.area.height);
+        shared_ptr<IDOMImage>& image = m_pictures[{&mask, roundMatrix(toPixels), width, height}];
+        if (!image)
+            image = renderMask(mask, toPixels, width, height);
         Matrix toMask;
         invertMatrix(grid.fromMask, toMask);
         return IDOMImageBrush::create(getFactory(), image, {0, 0, grid.area.width * scale, grid.area.height * scale},
                                       grid.area, concat(toMask, mask.getTransform()));
+    }
+
+    // Places that differ by a thousandth of a pixel look the same.
+    static std::array<int64_t, 6> roundMatrix(const Matrix& m) {
+        const auto round = [](double value) { return int64_t(std::clamp(std::round(value), -1e18, 1e18)); };
+        constexpr double linear = 1e7, offset = 1e3; // The linear part grows with the size of the mask.
+        return {round(m.a * linear), round(m.b * linear), round(m.c * linear),
+                round(m.d * linear), round(m.e * offset), round(m.f * offset)};
     }
 
     // Paints black through the mask.
@@ -223,6 +247,10 @@ private:
 
     int32_t m_resolution = 150;
     std::map<const IDOMBrush*, uint32_t> m_marks; // how many of the page's marks each soft mask hides
+    // Maps and plots place a symbol with a mask by the thousand, and it looks the same everywhere. The keys are the
+    // mask and how it lies on the picture's pixels.
+    std::map<std::tuple<const IDOMBrush*, std::array<int64_t, 6>, uint32_t, uint32_t>, shared_ptr<IDOMImage>>
+        m_pictures;
 };
 
 } // namespace

@@ -61,8 +61,31 @@ TEST_F(SoftMaskConverter, aMaskThatIsOneImageKeepsItsPixels) {
 }
 
 // Thousands of small marks with masks of their own would otherwise take a picture of the page each.
+// Maps and plots place them by the thousand.
+TEST_F(SoftMaskConverter, symbolsWithAMaskShareItsPicture) {
+    const std::string box = "/Subtype/Form/BBox[0 0 20 20]";
+    const shared_ptr<IPage> page =
+        openPDF(
+            {"/F Do 1 0 0 1 20.3 10.7 cm /F Do 2 0 0 2 0 0 cm /F Do"}, "/XObject<</F 10 0 R>>",
+            {stream(box + "/Resources<</ExtGState<</M<</SMask<</G 11 0 R/S/Luminosity>>>>>>>>", "/M gs 1 1 9 9 re f"),
+             stream(box + "/Group<</S/Transparency/CS/DeviceGray>>", "0.5 g 2 2 7 7 re f")})
+            ->getPage(0);
+    page->getContent();
+    ISoftMaskConverterTransform::create(root)->transformPage(page);
+    std::vector<IDOMImage*> pictures;
+    const auto findMask = [&](IDOMNode& node) {
+        if (const auto mask = dynamicCast<IDOMImageBrush>(getOpacityMaskOf(node)))
+            pictures.push_back(mask->getImageSource().get());
+        return false;
+    };
+    containsNode(*page->getContent(), findMask);
+    ASSERT_EQ(pictures.size(), 3u);
+    EXPECT_EQ(pictures[0], pictures[1]);
+    EXPECT_NE(pictures[0], pictures[2]);
+}
+
 TEST_F(SoftMaskConverter, aMaskOfOneMarkIsAsLargeAsTheMark) {
-    for (const auto& [marks, width] : {std::pair("9 9 36 36 re f", 75u), {"9 9 36 36 re f 54 9 9 9 re f", 150}}) {
+    for (const auto& [marks, width] : {std::pair("9 9 36 36 re f", 80u), {"9 9 36 36 re f 54 9 9 9 re f", 150}}) {
         const shared_ptr<IPage> page =
             openPDF({std::string("/M gs 1 0 0 rg ") + marks}, "/ExtGState<</M<</SMask<</G 10 0 R/S/Luminosity>>>>>>",
                     {stream("/Subtype/Form/BBox[0 0 72 72]/Group<</S/Transparency/CS/DeviceGray>>",

@@ -1,6 +1,7 @@
 #include "transforms/type3unpacker.h"
 
 #include "transforms/colourapplicator.h"
+#include "transforms/fonts/bitmapfonts.h"
 #include "transforms/fonts/hiddentext.h"
 #include "transforms/formunpacker.h"
 #include "transforms/framework/transformcommon.h"
@@ -81,6 +82,9 @@ public:
         if (font->getFontType() != eFontType3 || run->getCharPathMode())
             return CTransform::transformGlyphs(run, changed, state);
         changed = true;
+        if (m_keepsText && !run->isInvisible() && run->getFill())
+            if (const shared_ptr<IDOMGlyphs> outlined = m_bitmapFonts.convert(*run))
+                return CTransform::transformGlyphs(outlined, changed, state);
         const Node text = m_keepsText ? m_hiddenText.copyFrom(*run) : nullptr;
         if (run->isInvisible() || !run->getFill())
             return text ? text : IDOMGroup::create(getFactory());
@@ -160,6 +164,7 @@ private:
     }
 
     bool m_keepsText = false;
+    CBitmapFonts m_bitmapFonts{getFactory()};
     CHiddenText m_hiddenText{getFactory()};
 };
 

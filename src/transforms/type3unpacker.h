@@ -12,6 +12,7 @@ public:
                                                       const shared_ptr<IAbort>& abort = nullptr);
 
     // Leaves the characters of the text behind as invisible runs, so that it can be found. By default they are lost.
+    // Text whose glyphs are bitmaps stays visible text, in a font that is made of them.
     virtual void setKeepsText(bool keeps) = 0;
 };
 

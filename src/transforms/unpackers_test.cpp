@@ -3,10 +3,12 @@
 #include "transforms/transformtest.h"
 #include "transforms/type3unpacker.h"
 
+#include "dom/nodes/domglyphs.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
 #include "dom/paint/domtilingbrush.h"
+#include "dom/resources/domfont.h"
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -59,5 +61,41 @@ TEST_F(Unpackers, translucentGlyphsShowThroughEachOtherAsTheirTextDid) {
         const CPicture before = render(page->getContent());
         IType3UnpackerTransform::create(root)->transformPage(page);
         EXPECT_EQ(render(page->getContent()).countDifferences(before, 2), 0u);
+    }
+}
+
+// The bitmap has contours within others, and dots that touch only at their corners.
+TEST_F(Unpackers, textInBitmapFontsStaysText) {
+    const struct {
+        const char* content;
+        bool isText;
+        uint32_t differences;
+    } cases[] = {
+        {"1 0 0 rg BT /Drawn 3 Tf 6 6 Td (a a) Tj ET", true, 1},
+        {"0.5 g BT /Drawn 2 Tf 0.9 0.3 -0.3 0.9 20 6 Tm [(a) -2000 (a)] TJ ET", true, 100}, // along the slanted edges
+        {"BT /Drawn 3 Tf 6 6 Td (ab) Tj ET", false, 1}, // The second one is a drawing.
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.content);
+        const shared_ptr<IPage> page =
+            openPDF(
+                {c.content}, "/Font<</Drawn 10 0 R>>",
+                {"<</Type/Font/Subtype/Type3/FontBBox[0 0 8 8]/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 98"
+                 "/Widths[9 9]/Encoding<</Differences[97/a/b]>>/CharProcs<</a 11 0 R/b 12 0 R>>>>",
+                 stream("", "9 0 0 0 8 8 d1 8 0 0 8 0 0 cm BI/IM true/W 8/H 8/D[1 0]/F/AHx ID 3c42a581a599423f> EI"),
+                 stream("", "9 0 0 0 8 8 d1 0 0 4 8 re f")})
+                ->getPage(0);
+        const CPicture before = render(page->getContent());
+        const auto unpacker = IType3UnpackerTransform::create(root);
+        unpacker->setKeepsText(true);
+        unpacker->transformPage(page);
+        EXPECT_LT(render(page->getContent()).countDifferences(before, 2), c.differences);
+        bool isText = false;
+        containsNode(*page->getContent(), [&isText](IDOMNode& node) {
+            const auto* run = dynamic_cast<IDOMGlyphs*>(&node);
+            isText = isText || (run && !run->isInvisible() && run->getFont()->getFontType() == eFontOpenType);
+            return isText;
+        });
+        EXPECT_EQ(isText, c.isText);
     }
 }

@@ -39,6 +39,16 @@ bool isNamed(const shared_ptr<IPDFName>& name, std::initializer_list<std::string
     return name && std::ranges::find(names, name->getValue()) != names.end();
 }
 
+// Each embedded file has to belong to something. That of an annotation is its own.
+void associateFile(CPDFDocumentStorage& storage, IPDFDictionary& annotation) {
+    const auto file = storage.get<IPDFDictionary>(annotation, "FS");
+    if (!file || !file->get("EF") || annotation.get("AF"))
+        return;
+    if (annotation.get("FS") == file)
+        annotation.put("FS", storage.addObject(file));
+    annotation.put("AF", IPDFArray::create({annotation.get("FS")}));
+}
+
 class CPDFARules : public CStandardRules {
 public:
     using CStandardRules::CStandardRules;
@@ -227,8 +237,17 @@ void CPDFARules::applyStorageRules(CPDFDocumentStorage& storage) {
         if (annotation->get("AA") || (isField && annotation->get("A")))
             reportLoss(lossActions);
         annotation->remove("AA");
+        // The links of other formats have no colour, so that no frame shows. PDF/A-1 has such an entry only in RGB.
+        const auto color = storage.get<IPDFArray>(*annotation, "C");
+        if (m_version == ePDFA1b && color && !color->getLength()) {
+            annotation->remove("C");
+            const auto zero = IPDFInteger::create(0);
+            annotation->put("Border", IPDFArray::create({zero, zero, zero}));
+        }
         if (isField)
             annotation->remove("A");
+        if (pdfAPart(m_version) == 3 && m_options.retainEmbeddedFiles)
+            associateFile(storage, *annotation);
         if (isForbidden(*annotation, "A")) {
             removeAction(storage, *annotation);
             reportLoss(lossActions);
@@ -255,11 +274,14 @@ void CPDFARules::applyStorageRules(CPDFDocumentStorage& storage) {
 bool CPDFARules::settleClaims(CPDFDocumentStorage& storage, IXmp& xmp) {
     if (m_version != ePDFUA)
         return false;
-    const CTagJudge::CVerdict verdict = m_tagJudge.judge(storage);
+    const CTagJudge::CVerdict verdict = m_tagJudge.judge(storage, listAnnotations(storage));
     if (verdict.isTagged && verdict.missing.empty()) {
         // The metadata, such as the notices of fonts, has texts without a language of their own.
         if (!storage.get(*storage.getCatalog(), "Lang"))
             storage.setCatalogEntry("Lang", verdict.language);
+        for (const CPDFReference& page : storage.getPageList())
+            if (storage.getPageAnnots(page)) // The tab key follows the structure.
+                storage.findPage(page)->dictionary->put("Tabs", IPDFName::create(m_root.get(), "S"));
         return false;
     }
     if (!verdict.isTagged)

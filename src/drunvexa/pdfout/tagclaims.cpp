@@ -1,6 +1,5 @@
 #include "drunvexa/pdfout/tagclaims.h"
 
-#include "drunvexa/annotation.h"
 #include "drunvexa/page.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfdocumentstorage.h"
@@ -22,6 +21,26 @@ bool isMarked(const IDOMNode& node) {
     return dynamicCast<IMarkedContentStructureDetails>(details) || dynamicCast<IMarkedContentArtifactDetails>(details);
 }
 
+shared_ptr<IPDFString> getText(const CPDFDocumentStorage& storage, const IPDFDictionary& holder, const char* key) {
+    const auto text = storage.get<IPDFString>(holder, key);
+    return text && !text->getValue().empty() ? text : nullptr;
+}
+
+// Links describe themselves, and fields may have their description from those above them.
+bool isDescribed(const CPDFDocumentStorage& storage, const shared_ptr<IPDFDictionary>& annotation,
+                 const CEDLString& type) {
+    constexpr int deepestField = 100; // A damaged field may lie above itself.
+    if (type != "Widget")
+        return type != "Link" || getText(storage, *annotation, "Contents");
+    shared_ptr<IPDFDictionary> field = annotation;
+    for (int depth = 0; field && depth < deepestField; ++depth) {
+        if (getText(storage, *field, "TU"))
+            return true;
+        field = storage.get<IPDFDictionary>(*field, "Parent");
+    }
+    return false;
+}
+
 // Walks down a structure tree.
 class CStructureReader {
 public:
@@ -41,10 +60,6 @@ private:
         shared_ptr<IPDFString> language;
     };
 
-    shared_ptr<IPDFString> getText(const IPDFDictionary& holder, const char* key) const {
-        const auto text = m_storage.get<IPDFString>(holder, key);
-        return text && !text->getValue().empty() ? text : nullptr;
-    }
     bool isFigure(const IPDFDictionary& element) const;
 
     const CPDFDocumentStorage& m_storage;
@@ -65,7 +80,8 @@ bool CStructureReader::isFigure(const IPDFDictionary& element) const {
 // An element without a language has that of the one above, and the topmost have the catalog's.
 void CStructureReader::read() {
     std::set<const IPDFObject*> visited;
-    for (std::vector<CEntry> waiting{{m_root->get("K"), getText(*m_storage.getCatalog(), "Lang")}}; !waiting.empty();) {
+    for (std::vector<CEntry> waiting{{m_root->get("K"), getText(m_storage, *m_storage.getCatalog(), "Lang")}};
+         !waiting.empty();) {
         const CEntry next = std::move(waiting.back()); // The one that comes next in the document is the last.
         waiting.pop_back();
         const shared_ptr<IPDFObject> object = m_storage.resolve(next.object);
@@ -79,9 +95,10 @@ void CStructureReader::read() {
             lacksLanguages = lacksLanguages || !next.language;
             firstLanguage = firstLanguage ? firstLanguage : next.language;
         } else if (visited.insert(element.get()).second) {
-            if (isFigure(*element) && !getText(*element, "Alt") && !getText(*element, "ActualText"))
+            if (isFigure(*element) && !getText(m_storage, *element, "Alt") &&
+                !getText(m_storage, *element, "ActualText"))
                 lacksDescriptions = true;
-            const shared_ptr<IPDFString> own = getText(*element, "Lang");
+            const shared_ptr<IPDFString> own = getText(m_storage, *element, "Lang");
             waiting.push_back({element->get("K"), own ? own : next.language});
         }
     }
@@ -110,23 +127,29 @@ bool CTagJudge::hasUntaggedMarks(IDOMNode& content) {
 
 void CTagJudge::addPage(IPage& page) {
     m_hasUntaggedMarks = m_hasUntaggedMarks || hasUntaggedMarks(*page.getContent());
-    for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations())
-        if (annotation->getType() != IAnnotation::ePopup && annotation->getStructParent() < 0)
-            m_hasUntaggedAnnotations = true;
 }
 
-CTagJudge::CVerdict CTagJudge::judge(const CPDFDocumentStorage& storage) const {
+CTagJudge::CVerdict CTagJudge::judge(const CPDFDocumentStorage& storage,
+                                     const std::vector<shared_ptr<IPDFDictionary>>& annotations) const {
     CStructureReader structure(storage);
     const auto marks = storage.get<IPDFDictionary>(*storage.getCatalog(), "MarkInfo");
     if (m_hasUntaggedMarks || !structure.hasElements() || !marks || !marks->get("Marked"))
         return {};
     structure.read();
-    const auto title = storage.get<IPDFString>(*storage.getInfo(), "Title");
+    bool lacksTags = false, lacksDescriptions = false;
+    for (const shared_ptr<IPDFDictionary>& annotation : annotations) {
+        const auto type = storage.get<IPDFName>(*annotation, "Subtype");
+        if (!type || type->getValue() == "Popup")
+            continue;
+        lacksTags |= !annotation->get("StructParent");
+        lacksDescriptions |= !isDescribed(storage, annotation, type->getValue());
+    }
     CVerdict verdict{.isTagged = true, .missing = {}, .language = structure.firstLanguage};
-    for (const auto& [isMissing, what] : {std::pair{!title || title->getValue().empty(), "a title"},
+    for (const auto& [isMissing, what] : {std::pair{!getText(storage, *storage.getInfo(), "Title"), "a title"},
                                           {structure.lacksLanguages, "the language of some text"},
                                           {structure.lacksDescriptions, "the description of a figure"},
-                                          {m_hasUntaggedAnnotations, "the tag of an annotation"},
+                                          {lacksDescriptions, "the description of a link or field"},
+                                          {lacksTags, "the tag of an annotation"},
                                           {bool(marks->get("Suspects")), "certainty about its tags"}})
         if (isMissing)
             verdict.missing.push_back(what);

@@ -23,13 +23,15 @@ public:
         shared_ptr<IPDFString> language;  // that of the first content, or null
     };
 
-    void addPage(IPage& page);                                     // The page must be as it will be written.
-    CVerdict judge(const DIZ::CPDFDocumentStorage& storage) const; // The storage must be complete.
+    void addPage(IPage& page); // The page must be as it will be written.
+    // The storage must be complete. The annotations are those of all pages.
+    CVerdict judge(const DIZ::CPDFDocumentStorage& storage,
+                   const std::vector<shared_ptr<IPDFDictionary>>& annotations) const;
 
 private:
     bool hasUntaggedMarks(DIZ::IDOMNode& content);
 
-    bool m_hasUntaggedMarks = false, m_hasUntaggedAnnotations = false;
+    bool m_hasUntaggedMarks = false;
     std::set<uint64_t> m_taggedForms; // the IDs of those that were looked through
 };
 

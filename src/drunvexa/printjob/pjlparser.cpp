@@ -25,7 +25,7 @@ constexpr std::string_view quotedJob = "\x01M";
 constexpr std::string_view endOfFile = "\x1a";
 constexpr const char* unexpectedSequence = "Unexpected sequence while processing PJL";
 
-[[noreturn]] void failPjl(const CJobReader& reader, const char* text) { throwError(errPJL, text, reader.tell()); }
+[[noreturn]] void failPjl(const CJobReader& reader, const CEDLString& text) { throwError(errPJL, text, reader.tell()); }
 
 CEDLString upperCased(CEDLString text) {
     stringToUpper(text);
@@ -144,7 +144,7 @@ ePjlLanguage enterLanguage(CJobReader& reader, const CPjlAttributes& attributes)
             skipWhitespace(reader);
         return language;
     }
-    failPjl(reader, "Unsupported Language encountered");
+    failPjl(reader, "Unsupported Language encountered (" + entered + ")");
 }
 
 // A job that no statement has announced is known by its first bytes.

@@ -4,8 +4,13 @@
 #include "drunvexa/drunvexa.h"
 #include "drunvexa/pdfin/pdfinput.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "controller/streams/tempstore.h"
+
+#include <algorithm>
+#include <cstdlib>
 
 using namespace DIZ;
 
@@ -17,6 +22,30 @@ bool isEmpty(IEDLTempStoreObject& file) {
     const shared_ptr<IRAInputStream> reader = file.createReader(false);
     reader->open();
     return reader->getLength() == 0;
+}
+
+constexpr CLossKind lossOfLastPages{"The file ends before the last page that it announces", nullptr};
+
+std::string readPart(IRAInputStream& file, int64_t start, size_t length) {
+    std::string text(length, '\0');
+    file.seekOrThrow(start);
+    text.resize(size_t(std::max(file.read(text.data(), int32_t(length)), 0)));
+    return text;
+}
+
+// Returns how many pages the comments of a job announce that breaks off, or 0 for a job that is complete or says
+// nothing. The number alone proves little: programs that put several pages on a sheet leave it as it was.
+uint32_t countAnnouncedPages(IRAInputStream& file) {
+    constexpr int64_t longestHeader = 1 << 16;
+    const int64_t length = file.getLength();
+    const std::string end = readPart(file, std::max<int64_t>(length - longestHeader, 0), longestHeader);
+    if (end.find("%%EOF") != end.npos || end.find("%%Trailer") != end.npos)
+        return 0;
+    const std::string text = readPart(file, 0, longestHeader);
+    const std::string_view comments = std::string_view(text).substr(0, text.find("%%EndComments"));
+    constexpr std::string_view pages = "%%Pages:";
+    const size_t found = comments.find(pages);
+    return found == comments.npos ? 0 : uint32_t(std::strtoul(&comments[found + pages.size()], nullptr, 10));
 }
 
 class CPSInput : public IPSInput {
@@ -38,7 +67,10 @@ public:
                 throw;
             input->setInputError(std::current_exception());
         }
-        return input->open(shared_ptr<IInputStream>(file->createReader(false)));
+        const shared_ptr<IDocumentAssembly> assembly = input->open(shared_ptr<IInputStream>(file->createReader(false)));
+        if (!m_stopsAtUEL && !m_prolog)
+            tellOfMissingPages(dynamicCast<IRAInputStream>(stream), *assembly->getDocument(0));
+        return assembly;
     }
     shared_ptr<IDocumentAssembly> open(const CEDLString& path) override {
         return open(shared_ptr<IInputStream>(IInputStream::createFromFile(m_root.get(), path)));
@@ -50,6 +82,17 @@ public:
 
 private:
     void setOnlyDraws(bool onlyDraws) override { m_onlyDraws = onlyDraws; }
+
+    void tellOfMissingPages(const shared_ptr<IRAInputStream>& job, IDocument& document) const {
+        const shared_ptr<IRAInputStream> file =
+            job ? attempt([&] { return cloneRAInputStream(job, m_root.get()); }) : nullptr;
+        if (!file || !file->tryOpen())
+            return;
+        const uint32_t announced = countAnnouncedPages(*file);
+        file->close();
+        if (announced > 0 && !document.pageExists(announced - 1))
+            reportLoss(lossOfLastPages);
+    }
 
     // The file is only read back, so it keeps all that the job says and is quick to write. Its images may get into
     // other files as they are, unless the pages are only drawn.
