@@ -808,8 +808,8 @@ TEST_F(PDFStandards, picturesOfArchivesHaveTheirImagesUnsmoothed) {
 }
 
 TEST_F(PDFStandards, whatAnnotationsLoseIsTold) {
-    const Source ink{
-        .page = "/Annots [<< /Subtype /Ink /F 4 /Rect [0 0 2 2] /InkList [[0 0 2 2]] >> "
+    const Source bareStamp{
+        .page = "/Annots [<< /Subtype /Stamp /F 4 /Rect [0 0 2 2] >> "
                 "<< /Subtype /Link /F 4 /Rect [0 0 2 2] >>]",
     };
     const Source attachment{
@@ -849,8 +849,8 @@ TEST_F(PDFStandards, whatAnnotationsLoseIsTold) {
         {sound, "PDF/A-2b", "1 annotation breaks the rules of PDF/A"},
         {emptyCheckBox, "PDF/A-2b", "1 annotation breaks the rules of PDF/A"},
         {script, "PDF/A-2b", "Scripts and other actions"},
-        {ink, "PDF/A-2b", "1 annotation has no appearance and can't be seen in the file"},
-        {ink, "PDF/X-4", "1 annotation lies on the printed page"},
+        {bareStamp, "PDF/A-2b", "1 annotation has no appearance and can't be seen in the file"},
+        {bareStamp, "PDF/X-4", "1 annotation lies on the printed page"},
         {fieldWithoutType, "PDF/A-2b", "1 annotation has no appearance and can't be seen in the file"},
         {attachment, "PDF/A-1b", "1 attached file was left out (a.txt)"},
         {attachment, "PDF/A-2b", "1 attached file was left out (a.txt)"},

@@ -184,7 +184,6 @@ int main(int argc, char** argv) {
         }
         return 0;
     } catch (...) {
-        printMessage(describeException());
-        return exitCodeOfException();
+        return reportFailure(argv[1]);
     }
 }

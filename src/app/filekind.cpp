@@ -46,13 +46,14 @@ const CFileKind* findKind(string_view content) {
 std::string describeWrongContent(const std::string& path) {
     char buffer[1024];
     platform::file file;
-    if (platform::is_special_file(path) || !file.open(path, platform::open_read))
+    const size_t dot = path.rfind('.');
+    if (dot == path.npos || platform::is_special_file(path) || !file.open(path, platform::open_read))
         return {};
     const int64_t size = file.read(buffer, sizeof buffer);
     if (size <= 0)
         return size < 0 ? "" : path + " is empty";
 
-    std::string ending = path.substr(path.rfind('.'));
+    std::string ending = path.substr(dot);
     std::ranges::transform(ending, ending.begin(), [](unsigned char c) { return char(std::tolower(c)); });
     const auto hasEnding = [&](const CFileKind& kind) {
         return kind.endings && string_view(kind.endings).find(ending) != string_view::npos;

@@ -14,14 +14,13 @@ int main(int argc, char** argv) {
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
     platform::keep_heap_memory();
     platform::remove_pending_files_on_signals();
+    CRenderOptions options;
     try {
-        CRenderOptions options;
         options.programName = argc > 0 ? argv[0] : "vexa";
         if (!options.parse({argv + (argc > 0), argv + argc}))
             return 1;
         return renderDocument(options);
     } catch (...) {
-        printMessage(describeException());
-        return exitCodeOfException();
+        return reportFailure(options.sourcePath);
     }
 }

@@ -1,5 +1,7 @@
 #include "app/messages.h"
 
+#include "app/filekind.h"
+
 #include "controller/edlerror.h"
 #include "controller/streams/tempstore.h"
 #include "controller/text/textencoding.h"
@@ -103,6 +105,16 @@ int exitCodeOfException() {
     } catch (...) {
         return 1;
     }
+}
+
+int reportFailure(const std::string& sourcePath) {
+    printMessage(describeException());
+    const int exitCode = exitCodeOfException();
+    if (const std::string wrongContent = describeWrongContent(sourcePath); !wrongContent.empty())
+        printMessage(wrongContent);
+    else if (exitCode == DIZ::errOpenPDF)
+        printMessage(sourcePath + " is too damaged to be opened");
+    return exitCode;
 }
 
 void printMessage(const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }

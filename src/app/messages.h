@@ -17,6 +17,9 @@ std::string describeEncodingFailure(DIZ::IEDLTempStore& store);
 std::string describePageFailure(DIZ::IEDLTempStore& store);
 // Returns the program's exit code for the exception that is being handled. It is never 0.
 int exitCodeOfException();
+// Prints the message of the exception that has ended the program, and whether the source isn't what its name says.
+// Returns the exit code.
+int reportFailure(const std::string& sourcePath);
 
 // Writes one line to the standard error stream. Lines of different threads don't mix.
 void printMessage(const std::string& line);

@@ -1,7 +1,6 @@
 #include "app/renderdocument.h"
 
 #include "app/encoder.h"
-#include "app/filekind.h"
 #include "app/messages.h"
 #include "app/pdfencoder.h"
 #include "app/pdfwriter.h"
@@ -472,11 +471,6 @@ int renderDocument(const CRenderOptions& options) {
     } catch (...) {
         run.tellOfChange();
         run.requireSoundData();
-        const std::string wrongContent = describeWrongContent(options.sourcePath);
-        if (wrongContent.empty())
-            throw;
-        printMessage(describeException());
-        printMessage(wrongContent);
-        return exitCodeOfException();
+        throw;
     }
 }

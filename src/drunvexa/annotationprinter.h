@@ -36,6 +36,9 @@ public:
     void completeFieldAppearances(const shared_ptr<IWidgetAnnotation>& widget, IPage& page,
                                   const shared_ptr<IForm>& documentForm);
 
+    // Draws a comment that comes without a picture of itself. Stamps, carets and attached files throw errUnsupported.
+    shared_ptr<IAnnotationAppearance> drawMarkup(IMarkupAnnotation& markup, IPage& page);
+
 private:
     using Appearance = shared_ptr<IAnnotationAppearance>; // It is null when there is nothing to draw.
 

@@ -374,7 +374,10 @@ public:
         m_content = *record;
         m_isEvenOdd = record->fillRule == eFillEvenOdd;
         m_transform = record->transform;
-        m_bounds = measure(m_content.elements, Matrix());
+        constexpr uint32_t shortList = 32;
+        m_bounds.reset();
+        if (m_content.elements.size() > shortList)
+            m_bounds = std::make_unique<const Rect>(measure(m_content.elements, Matrix()));
         return true;
     }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
@@ -387,7 +390,8 @@ public:
         geometry->m_content = m_content;
         geometry->m_isEvenOdd = m_isEvenOdd;
         geometry->m_transform = m_transform;
-        geometry->m_bounds = m_bounds;
+        if (m_bounds)
+            geometry->m_bounds = std::make_unique<const Rect>(*m_bounds);
         return true;
     }
     bool hash(uint64_t& state) override {
@@ -436,17 +440,12 @@ public:
     }
 
     Rect getBounds(bool applyTransform) const override {
-        Matrix transform;
-        {
-            std::lock_guard lock(m_lock);
-            if (!applyTransform)
-                return m_bounds;
-            transform = m_transform.get();
-        }
+        const Matrix transform = applyTransform ? getTransform() : Matrix();
         if (!keepsUpright(transform))
             return measure(m_content.elements, transform);
-        Rect bounds = m_bounds;
-        transformRectBounds(transform, bounds);
+        Rect bounds = m_bounds ? *m_bounds : measure(m_content.elements, Matrix());
+        if (applyTransform)
+            transformRectBounds(transform, bounds);
         return bounds;
     }
     bool isRectangle(Point& corner, Point& opposite, bool& firstEdgeHorizontal, bool& closed) const override {
@@ -532,7 +531,7 @@ private:
     bool m_isEvenOdd = true;
     mutable CEDLSmallLock m_lock;
     CSharedMatrix m_transform;
-    Rect m_bounds = emptyRect; // The bounds are those without the transform.
+    std::unique_ptr<const Rect> m_bounds; // Those of a long list, without the transform.
 };
 
 const CDOMPointsListContent* getPointsList(const IDOMPathGeometry& geometry) {

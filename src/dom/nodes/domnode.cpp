@@ -7,33 +7,73 @@
 
 #include "controller/edlerror.h"
 
-#include <algorithm>
-#include <thread>
+#include <atomic>
+#include <mutex>
+#include <unordered_map>
+#include <vector>
 
 namespace DIZ {
 
-struct IDOMNode::CDestroyCallbacks {
+namespace {
+
+// The callbacks of all nodes. Few have any, and a page may have a million nodes.
+class CDestroyCallbacks {
+public:
+    void add(const IDOMNode* node, IDOMNode::DestroyCallback callback, void* context) {
+        const std::lock_guard lock(m_lock);
+        m_entries[node].push_back({callback, context});
+        m_nodes = m_entries.size();
+    }
+    void remove(const IDOMNode* node, IDOMNode::DestroyCallback callback, void* context) {
+        const std::lock_guard lock(m_lock);
+        if (const auto known = m_entries.find(node); known != m_entries.end()) {
+            std::erase(known->second, Entry{callback, context});
+            dropIfEmpty(known);
+        }
+    }
+    // Each callback is taken out before its call, which may remove any of the others.
+    void run(IDOMNode* node) {
+        Entry entry;
+        while (m_nodes && takeFirst(node, entry))
+            entry.callback(node, entry.context);
+    }
+
+private:
     struct Entry {
-        DestroyCallback callback;
+        IDOMNode::DestroyCallback callback;
         void* context;
         bool operator==(const Entry&) const = default;
     };
-    std::vector<Entry> entries;
+    using Entries = std::unordered_map<const IDOMNode*, std::vector<Entry>>;
 
-    // Stands in the node's pointer while a thread works on the list.
-    static CDestroyCallbacks* busy() { return reinterpret_cast<CDestroyCallbacks*>(1); }
-    static std::unique_ptr<CDestroyCallbacks> take(std::atomic<CDestroyCallbacks*>& place) {
-        for (;;) {
-            CDestroyCallbacks* list = place.exchange(busy(), std::memory_order_acquire);
-            if (list != busy())
-                return std::unique_ptr<CDestroyCallbacks>(list);
-            std::this_thread::yield();
-        }
+    bool takeFirst(const IDOMNode* node, Entry& entry) {
+        const std::lock_guard lock(m_lock);
+        const auto known = m_entries.find(node);
+        if (known == m_entries.end())
+            return false;
+        entry = known->second.front();
+        known->second.erase(known->second.begin());
+        dropIfEmpty(known);
+        return true;
     }
-    static void putBack(std::atomic<CDestroyCallbacks*>& place, std::unique_ptr<CDestroyCallbacks> list) {
-        place.store(list && !list->entries.empty() ? list.release() : nullptr, std::memory_order_release);
+    void dropIfEmpty(Entries::iterator known) {
+        if (known->second.empty())
+            m_entries.erase(known);
+        m_nodes = m_entries.size();
     }
+
+    std::mutex m_lock;
+    Entries m_entries;
+    std::atomic<size_t> m_nodes{0}; // While this is 0, the end of a node needs no lock.
 };
+
+// Nodes may outlive the static objects.
+CDestroyCallbacks& getDestroyCallbacks() {
+    static auto* const callbacks = new CDestroyCallbacks;
+    return *callbacks;
+}
+
+} // namespace
 
 IDOMNode::IDOMNode() = default;
 IDOMNode::~IDOMNode() = default;
@@ -65,31 +105,27 @@ shared_ptr<IDOMNode> IDOMNode::getNextChild(const shared_ptr<IDOMNode>& child) c
 }
 
 shared_ptr<IDOMNode> IDOMNode::getPreviousChild(const shared_ptr<IDOMNode>& child) const {
-    return child ? child->m_previousSibling : m_lastChild;
+    return child ? child->previousSibling() : lastChild();
 }
 
 void IDOMNode::link(IDOMNode* previous, const shared_ptr<IDOMNode>& child) {
     shared_ptr<IDOMNode>& place = previous ? previous->m_nextSibling : m_firstChild;
     child->m_parent = this;
-    child->m_previousSibling = previous;
+    child->m_previous = previous ? previous : lastChild();
     child->m_nextSibling = std::move(place);
     place = child;
-    if (child->m_nextSibling)
-        child->m_nextSibling->m_previousSibling = child.get();
-    else
-        m_lastChild = child.get();
+    IDOMNode* const next = child->nextSibling();
+    (next ? next : firstChild())->m_previous = child.get();
 }
 
 shared_ptr<IDOMNode> IDOMNode::unlink(IDOMNode* child) {
-    IDOMNode* previous = child->m_previousSibling;
+    IDOMNode* const previous = child->previousSibling();
     shared_ptr<IDOMNode>& place = previous ? previous->m_nextSibling : m_firstChild;
     shared_ptr<IDOMNode> result = std::move(place);
     place = std::move(child->m_nextSibling);
-    if (place)
-        place->m_previousSibling = previous;
-    else
-        m_lastChild = previous;
-    child->m_previousSibling = child->m_parent = nullptr;
+    if (IDOMNode* const behind = place ? place.get() : firstChild())
+        behind->m_previous = child->m_previous;
+    child->m_previous = child->m_parent = nullptr;
     return result;
 }
 
@@ -109,7 +145,7 @@ void IDOMNode::insertChild(const shared_ptr<IDOMNode>& previous, const shared_pt
     link(previous.get(), child);
 }
 
-void IDOMNode::appendChild(const shared_ptr<IDOMNode>& child) { insertChild(m_lastChild, child, true); }
+void IDOMNode::appendChild(const shared_ptr<IDOMNode>& child) { insertChild(lastChild(), child, true); }
 
 shared_ptr<IDOMNode> IDOMNode::extractChild(const shared_ptr<IDOMNode>& child) {
     if (!child)
@@ -159,22 +195,10 @@ void IDOMNode::markTree(bool complete) {
 // ---- The end
 
 void IDOMNode::tearDown() noexcept {
-    while (m_callbacks) {
-        // The list goes back before the call, which may remove any of the callbacks.
-        std::unique_ptr<CDestroyCallbacks> callbacks = CDestroyCallbacks::take(m_callbacks);
-        if (!callbacks) { // Another thread has just removed the last one.
-            CDestroyCallbacks::putBack(m_callbacks, nullptr);
-            break;
-        }
-        const CDestroyCallbacks::Entry entry = callbacks->entries.front();
-        callbacks->entries.erase(callbacks->entries.begin());
-        CDestroyCallbacks::putBack(m_callbacks, std::move(callbacks));
-        entry.callback(this, entry.context);
-    }
-    m_lastChild = nullptr;
+    getDestroyCallbacks().run(this);
     while (shared_ptr<IDOMNode> child = std::move(m_firstChild)) {
         m_firstChild = std::move(child->m_nextSibling);
-        child->m_parent = child->m_previousSibling = nullptr;
+        child->m_parent = child->m_previous = nullptr;
     }
 }
 
@@ -194,7 +218,7 @@ void IDOMNode::destroy() const {
     if (dying.active) {
         // Nobody refers to the node any more, so its links are free to hold the list.
         if (dying.last)
-            dying.last->m_previousSibling = self;
+            dying.last->m_previous = self;
         else
             dying.first = self;
         dying.last = self;
@@ -203,7 +227,7 @@ void IDOMNode::destroy() const {
     dying.active = true;
     delete self;
     while (IDOMNode* node = dying.first) {
-        dying.first = std::exchange(node->m_previousSibling, nullptr);
+        dying.first = std::exchange(node->m_previous, nullptr);
         if (!dying.first)
             dying.last = nullptr;
         delete node;
@@ -214,20 +238,13 @@ void IDOMNode::destroy() const {
 void IDOMNode::addDestroyCallback(DestroyCallback callback, void* context) {
     if (!callback)
         throwError(errBadArguments);
-    auto list = CDestroyCallbacks::take(m_callbacks);
-    if (!list)
-        list = std::make_unique<CDestroyCallbacks>();
-    list->entries.push_back({callback, context});
-    CDestroyCallbacks::putBack(m_callbacks, std::move(list));
+    getDestroyCallbacks().add(this, callback, context);
 }
 
 void IDOMNode::removeDestroyCallback(DestroyCallback callback, void* context) {
     if (!callback)
         throwError(errBadArguments);
-    auto list = CDestroyCallbacks::take(m_callbacks);
-    if (list)
-        std::erase(list->entries, CDestroyCallbacks::Entry{callback, context});
-    CDestroyCallbacks::putBack(m_callbacks, std::move(list));
+    getDestroyCallbacks().remove(this, callback, context);
 }
 
 // ---- Copies
@@ -276,7 +293,7 @@ shared_ptr<IDOMNode> IDOMNode::cloneTree(IEDLClassFactory* factory) {
             parent = parent->m_parent;
         }
         shared_ptr<IDOMNode> copy = source->cloneNode(factory);
-        parent->link(parent->m_lastChild, copy);
+        parent->link(parent->lastChild(), copy);
         parent = copy.get();
     }
 }

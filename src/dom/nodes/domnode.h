@@ -69,8 +69,8 @@ public:
     bool hasChildren() const { return bool(m_firstChild); }
     shared_ptr<IDOMNode> getParentNode() const { return m_parent; }
     shared_ptr<IDOMNode> getFirstChild() const { return m_firstChild; }
-    shared_ptr<IDOMNode> getLastChild() const { return m_lastChild; }
-    shared_ptr<IDOMNode> getPreviousSibling() const { return m_previousSibling; }
+    shared_ptr<IDOMNode> getLastChild() const { return lastChild(); }
+    shared_ptr<IDOMNode> getPreviousSibling() const { return previousSibling(); }
     shared_ptr<IDOMNode> getNextSibling() const { return m_nextSibling; }
     // Given null, these return the first and the last child.
     shared_ptr<IDOMNode> getNextChild(const shared_ptr<IDOMNode>& child) const;
@@ -79,8 +79,8 @@ public:
     // These return the same links without counting a reference, for readers that keep the tree alive anyway.
     IDOMNode* parentNode() const { return m_parent; }
     IDOMNode* firstChild() const { return m_firstChild.get(); }
-    IDOMNode* lastChild() const { return m_lastChild; }
-    IDOMNode* previousSibling() const { return m_previousSibling; }
+    IDOMNode* lastChild() const { return m_firstChild ? m_firstChild->m_previous : nullptr; }
+    IDOMNode* previousSibling() const { return m_parent && m_parent->firstChild() != this ? m_previous : nullptr; }
     IDOMNode* nextSibling() const { return m_nextSibling.get(); }
 
     // Inserts the child after `previous`, or as the first child if that is null. It throws, and leaves both trees
@@ -150,7 +150,6 @@ protected:
     void destroy() const override;
 
 private:
-    struct CDestroyCallbacks;
     using WalkFunction = bool (*)(void* context, const shared_ptr<IDOMNode>& node);
 
     void walk(WalkFunction visit, void* context, bool descendIntoBrushes, bool descendIntoForms);
@@ -161,12 +160,10 @@ private:
     CDOMNodeFlags m_flags; // It comes first to fill the padding after the reference count.
     shared_ptr<IDOMNode> m_firstChild;
     shared_ptr<IDOMNode> m_nextSibling;
-    IDOMNode* m_lastChild = nullptr;
-    IDOMNode* m_previousSibling = nullptr;
+    IDOMNode* m_previous = nullptr; // The previous sibling, or the last one if this is the first.
     IDOMNode* m_parent = nullptr;
     uint64_t m_userData = 0;
-    shared_ptr<const CEDLNodeProperties> m_properties;    // This is null until the first setProperty.
-    std::atomic<CDestroyCallbacks*> m_callbacks{nullptr}; // The first callback makes it.
+    shared_ptr<const CEDLNodeProperties> m_properties; // This is null until the first setProperty.
 };
 
 // A node class T is instantiated as CRCObjectSingle<CDOMNodeSingle<T>>. This layer tears the node down while T's own

@@ -79,7 +79,7 @@ TEST_F(PathTest, equalPathsTakeLittleMemoryAndChangeAlone) {
     for (uint32_t i = 0; i < paths.size(); ++i)
         paths[i] = makeLine(i);
     if (before) // The sanitizers bring their own memory.
-        EXPECT_LT((mallinfo2().uordblks - before) / paths.size(), 320u);
+        EXPECT_LT((mallinfo2().uordblks - before) / paths.size(), 300u);
 
     IDOMPathNode &changed = *paths[1], &other = *paths[2];
     changed.setStrokeThickness(9);

@@ -11,6 +11,8 @@
 
 namespace DIZ::domadapter {
 
+struct CCacheKey;
+
 enum class eBrushUse { paint, nothing }; // This tells whether a brush that was set paints anything.
 
 class CBrushes : CPainterPart {
@@ -35,8 +37,12 @@ private:
     // ----- patterns (patternbrushes.cpp)
     struct CTiling;
     CPaintTask setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use);
+    bool placeTiling(const IDOMTilingPatternBrush& brush, CTiling& tiling) const;
+    CPaintTask takeCurrentColor(CTiling& tiling);
+    CCacheKey keyOfTiling(const CTiling& tiling) const;
     // Makes the engine's pattern and leaves it on the operand stack. `made` gets a reference to it, too.
     CPaintTask makeTiling(const CTiling& tiling, ps_value& made);
+    CPaintTask setUncoloredPattern(const CTiling& tiling);
     CPaintTask setPattern(ps_dict* dictionary, const Matrix& matrix, ps_value* cached);
     CPaintTask setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management);
     CPageContext::CUncoloredCell& examineUncoloredCell(const shared_ptr<IDOMNode>& cell);

@@ -409,8 +409,10 @@ struct CBrushes::CTiling {
     std::vector<Rect> parts; // Only these parts of the cell are seen.
     float xStep, yStep;
     Matrix matrix;
-    bool uncolored;
-    int32_t profile;     // An uncoloured pattern has this profile, or -1.
+    bool takesColor; // The marks of the cell have the colour of the painted mark, which is `color`.
+    bool uncolored;  // The engine gives them that colour. Otherwise it is in force while the cell is drawn.
+    CEngineColorSpace space;
+    std::vector<float> color;
     bool keepsOverprint; // The marks of the cell overprint as the painted mark does, because they take its colour.
     bool dropsFunctions; // The transfer functions of the painted mark don't hold in the cell.
 };
@@ -423,8 +425,8 @@ CPaintTask CBrushes::makeTiling(const CTiling& tiling, ps_value& made) {
     pattern.put("BBox"_n, box(m_ctx, tiling.area));
     pattern.put("XStep"_n, ps_value::of_real(tiling.xStep));
     pattern.put("YStep"_n, ps_value::of_real(tiling.yStep));
-    if (tiling.uncolored && tiling.profile >= 0)
-        pattern.put("ICCBased"_n, ps_value::of_int(tiling.profile));
+    if (tiling.uncolored && tiling.space.profile >= 0)
+        pattern.put("ICCBased"_n, ps_value::of_int(tiling.space.profile));
     check(pushSDKObject(m_ctx, tiling.visual.get()));
     pattern.put("DOMNode"_n, *m_ctx->op--);
     pattern.put("PaintProc"_n, cellProcedure(m_ctx, tiling.parts));
@@ -453,19 +455,78 @@ CPaintTask CBrushes::makeTiling(const CTiling& tiling, ps_value& made) {
     m_page.sentTransparency = sent;
 }
 
+// Returns false if the clip shows nothing of the tiles.
+bool CBrushes::placeTiling(const IDOMTilingPatternBrush& brush, CTiling& tiling) const {
+    const Matrix toDevice = toMatrix(state().ctm);
+    tiling.matrix = nearby(brush.getTransform(), toDevice, tiling.area, tiling.xStep, tiling.yStep);
+    if (m_page.targetSpace)
+        tiling.matrix = atLeastOnePixel(tiling.matrix, toDevice, tiling.xStep, tiling.yStep);
+    tiling.parts = {tiling.area.toRect()};
+    if (m_page.output)
+        return true;
+    tiling.parts = findVisibleParts(tiling.area, concat(tiling.matrix, toDevice), tiling.xStep, tiling.yStep);
+    if (tiling.parts.size() == 1) {
+        const Rect& part = tiling.parts[0];
+        tiling.area = {part.x, part.y, part.x + part.width, part.y + part.height};
+    }
+    return !tiling.parts.empty(); // Only the gap between two cells may be seen.
+}
+
+// The caller owns the reference to the space.
+CPaintTask CBrushes::takeCurrentColor(CTiling& tiling) {
+    co_await engine(ps_exec(m_ctx, "currentcolor"_xn));
+    const int n = colour_ncomps(state().colour);
+    tiling.color.resize(static_cast<size_t>(n));
+    check(ps_pop_floats(m_ctx, m_ctx->op - n + 1, tiling.color.data(), n));
+    ps_pop(m_ctx, n);
+    tiling.space = {ps_ref(state().colour.space), state().colour.icc_index};
+}
+
+// Marks share a pattern where nothing of this differs.
+CCacheKey CBrushes::keyOfTiling(const CTiling& tiling) const {
+    CCacheKey key;
+    key.add(tiling.visual.get());
+    key.add(tiling.area);
+    for (const Rect& part : tiling.parts)
+        key.add(part);
+    key.add(tiling.xStep);
+    key.add(tiling.yStep);
+    key.add(tiling.uncolored);
+    if (tiling.takesColor && !tiling.uncolored) {
+        key.add(tiling.space.space);
+        key.add(tiling.space.profile);
+        for (const float component : tiling.color)
+            key.add(component);
+    }
+    if (m_page.output) {
+        key.addPlace(concat(tiling.matrix, toMatrix(state().ctm)));
+    } else {
+        key.add(tiling.matrix);
+        key.add(state().ctm);
+        key.add(m_page.blackPointCompensation);
+    }
+    if (tiling.keepsOverprint)
+        key.add(std::array{state().overprint(), state().overprint_mode()});
+    if (tiling.uncolored) {
+        key.add(state().transfer);
+        key.add(tiling.space.profile); // The pattern's dictionary has it.
+    }
+    return key;
+}
+
 CPaintTask CBrushes::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use) {
-    CDOMBox area = brush.getBBox();
-    const shared_ptr<IDOMNode> visual = brush.getVisual();
-    float xStep, yStep;
-    brush.getStep(xStep, yStep);
-    if (!visual || area.llx == area.urx || area.lly == area.ury) {
+    CTiling tiling{};
+    tiling.visual = brush.getVisual();
+    tiling.area = brush.getBBox();
+    brush.getStep(tiling.xStep, tiling.yStep);
+    if (!tiling.visual || tiling.area.llx == tiling.area.urx || tiling.area.lly == tiling.area.ury) {
         use = eBrushUse::nothing;
         co_return;
     }
-    const bool takesColor = brush.getPaintType() == IDOMTilingPatternBrush::eUncolored;
-    if (const shared_ptr<IDOMColor> given = brush.getPatternColor(); given && examineUncoloredCell(visual).hasColors) {
+    const shared_ptr<IDOMColor> given = brush.getPatternColor();
+    if (given && examineUncoloredCell(tiling.visual).hasColors) {
         // Marks that share a cell and a colour share the pattern, too.
-        shared_ptr<IDOMNode>& content = examineUncoloredCell(visual).colored[given->hashOrThrow()];
+        shared_ptr<IDOMNode>& content = examineUncoloredCell(tiling.visual).colored[given->hashOrThrow()];
         if (!content)
             content = brush.getColoredTilingBrush(m_page.factory)->getVisual();
         const shared_ptr<IDOMTilingPatternBrush> colored = cloneObject(brush, m_page.factory);
@@ -474,73 +535,30 @@ CPaintTask CBrushes::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         co_await setTiling(*colored, management, use);
         co_return;
     }
+    tiling.takesColor = brush.getPaintType() == IDOMTilingPatternBrush::eUncolored;
     // The engine's uncoloured cells have no colours at all, but masks need theirs.
-    const bool uncolored = takesColor && !examineUncoloredCell(visual).hasMasks;
-    CEngineColorSpace colorSpace;
-    std::vector<float> color;
-    if (takesColor) {
-        if (const shared_ptr<IDOMColor> given = brush.getPatternColor())
+    tiling.uncolored = tiling.takesColor && !examineUncoloredCell(tiling.visual).hasMasks;
+    if (tiling.takesColor) {
+        if (given)
             co_await m_colors.setColor(given, management);
-        const colour_record& current = state().colour;
-        colorSpace = {ps_ref(current.space), current.icc_index};
-        co_await engine(ps_exec(m_ctx, "currentcolor"_xn));
-        const int n = colour_ncomps(state().colour);
-        color.resize(static_cast<size_t>(n));
-        check(ps_pop_floats(m_ctx, m_ctx->op - n + 1, color.data(), n));
-        ps_pop(m_ctx, n);
+        co_await takeCurrentColor(tiling);
     }
-    const ps_holder space(m_ctx, colorSpace.space);
-
-    Matrix matrix = nearby(brush.getTransform(), toMatrix(state().ctm), area, xStep, yStep);
-    if (m_page.targetSpace)
-        matrix = atLeastOnePixel(matrix, toMatrix(state().ctm), xStep, yStep);
-    std::vector<Rect> parts{area.toRect()};
-    if (!m_page.output) {
-        parts = findVisibleParts(area, concat(matrix, toMatrix(state().ctm)), xStep, yStep);
-        if (parts.empty()) { // Only the gap between two cells is seen.
-            use = eBrushUse::nothing;
-            co_return;
-        }
-        if (parts.size() == 1)
-            area = {parts[0].x, parts[0].y, parts[0].x + parts[0].width, parts[0].y + parts[0].height};
+    const ps_holder space(m_ctx, tiling.space.space);
+    if (!placeTiling(brush, tiling)) {
+        use = eBrushUse::nothing;
+        co_return;
     }
-    CCacheKey key;
-    key.add(visual.get());
-    key.add(area);
-    for (const Rect& part : parts)
-        key.add(part);
-    key.add(xStep);
-    key.add(yStep);
-    key.add(uncolored);
-    if (takesColor && !uncolored) {
-        key.add(colorSpace.space);
-        key.add(colorSpace.profile);
-        for (const float component : color)
-            key.add(component);
-    }
-    if (m_page.output) {
-        key.addPlace(concat(matrix, toMatrix(state().ctm)));
-    } else {
-        key.add(matrix);
-        key.add(state().ctm);
-        // The cell counts on the black point compensation that it finds. A request to the devices within the cell would
-        // make the engine draw the tiles one by one.
-        if (!takesColor || !brush.getPatternColor())
-            m_colors.setRenderingIntent(management, nullptr);
-        key.add(m_page.blackPointCompensation);
-    }
+    // The cell counts on the black point compensation that it finds. A request to the devices within the cell would
+    // make the engine draw the tiles one by one.
+    if (!m_page.output && !(tiling.takesColor && given))
+        m_colors.setRenderingIntent(management, nullptr);
     // The functions of the mark go with the mark's colour, which a coloured cell doesn't take.
-    const bool dropsFunctions = !uncolored && !(state().state_flags & state_default_transfer);
-    const bool keepsOverprint = takesColor && !m_page.output;
-    if (keepsOverprint)
-        key.add(std::array{state().overprint(), state().overprint_mode()});
-    if (uncolored) {
-        key.add(state().transfer);
-        key.add(colorSpace.profile); // The pattern's dictionary has it.
-    }
+    tiling.dropsFunctions = !tiling.uncolored && !(state().state_flags & state_default_transfer);
+    tiling.keepsOverprint = tiling.takesColor && !m_page.output;
+
+    const CCacheKey key = keyOfTiling(tiling);
     if (const auto known = m_page.patterns.find(key.bytes); known != m_page.patterns.end()) {
-        check(ps_ostack_reserve(m_ctx, 1));
-        *++m_ctx->op = ps_ref(known->second);
+        check(ps_push_ref(m_ctx, known->second));
     } else {
         // Mirrored tiles may hold others, and that a dozen times over. Each place needs a pattern of its own. Symbols
         // with a hatch may stand on a map in great numbers, but seldom within other content that repeats.
@@ -550,39 +568,32 @@ CPaintTask CBrushes::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
             use = eBrushUse::nothing;
             co_return;
         }
-        const int type =
+        tiling.type =
             m_page.exactPatternSteps ? int(IDOMTilingPatternBrush::eNoDistortion) : int(brush.getTilingType());
-        const CTiling tiling{.visual = visual,
-                             .type = type,
-                             .area = area,
-                             .parts = std::move(parts),
-                             .xStep = xStep,
-                             .yStep = yStep,
-                             .matrix = matrix,
-                             .uncolored = uncolored,
-                             .profile = colorSpace.profile,
-                             .keepsOverprint = keepsOverprint,
-                             .dropsFunctions = dropsFunctions};
         ps_value made{rip_status::ok};
         co_await makeTiling(tiling, made);
         // There is no limit as for shadings: the page's display list keeps these patterns anyway, and they would only
         // be made again.
         m_page.patterns.emplace(key.bytes, made);
     }
-    if (!uncolored) {
+    if (tiling.uncolored)
+        co_await setUncoloredPattern(tiling);
+    else
         co_await engine(ps_exec(m_ctx, "setpattern"_xn));
-        co_return;
-    }
+}
+
+// Takes the pattern from the operand stack.
+CPaintTask CBrushes::setUncoloredPattern(const CTiling& tiling) {
     const ps_value pattern = *m_ctx->op--;
     const ps_holder held(m_ctx, pattern);
     CArrayBuilder array(m_ctx, 2);
     array.set(0, "Pattern"_n);
-    array.set(1, ps_ref(colorSpace.space));
+    array.set(1, ps_ref(tiling.space.space));
     co_await engine(colour_set_space(m_ctx, array.array));
-    state().colour.icc_index = colorSpace.profile;
+    state().colour.icc_index = tiling.space.profile;
     const bool indexed = state().colour.flags & cspace_indexed;
-    check(ps_ostack_reserve(m_ctx, static_cast<int>(color.size()) + 1));
-    for (const float v : color)
+    check(ps_ostack_reserve(m_ctx, static_cast<int>(tiling.color.size()) + 1));
+    for (const float v : tiling.color)
         *++m_ctx->op = indexed ? ps_value::of_int(std::lround(v)) : ps_value::of_real(v);
     *++m_ctx->op = ps_ref(pattern);
     co_await engine(ps_exec(m_ctx, "setcolor"_xn));

@@ -33,7 +33,7 @@ void CPathConverter::readPoints() {
     m_points.clear();
     // A curve takes two slots and three elements.
     uint32_t curves = uint32_t(std::count(ops, ops + count, path_op::curve));
-    m_points.reserve(count + curves / 2 + starts + 1);
+    m_points.reserve(count + curves / 2 + starts);
 
     bool startNeeded = true;
     for (uint32_t i = 0; i < count; ++i) {
@@ -59,7 +59,6 @@ void CPathConverter::readPoints() {
             m_points.append(eCurveTo, true, {rest.x1, rest.y1});
         }
     }
-    m_points.append(eEndPath, true, {});
     m_pointsRead = true;
 }
 

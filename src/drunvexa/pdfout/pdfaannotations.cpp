@@ -54,12 +54,13 @@ bool isKindAllowed(IAnnotation::eAnnotationType kind, ePDFVersion version) {
 
 // Returns null if there is none. Readers draw an annotation without an appearance from its properties; in PDF/A they
 // must not, so that drawing is made here.
-shared_ptr<Appearance> findOrMakeAppearance(IAnnotation& annotation) {
+shared_ptr<Appearance> findOrMakeAppearance(const CPDFAAnnotationContext& context, IAnnotation& annotation,
+                                            IPage& page) {
     if (shared_ptr<Appearance> own = findNormalAppearance(annotation))
         return own;
     shared_ptr<Appearance> made;
     if (auto* markup = dynamic_cast<IMarkupAnnotation*>(&annotation); markup && annotation.getAppearances().empty()) {
-        if (!attempt([&] { made = markup->generateAppearance(); }))
+        if (!attempt([&] { made = context.printer.drawMarkup(*markup, page); }))
             reportLoss(lossUnseenAnnotation);
     }
     return made;
@@ -199,7 +200,7 @@ private:
     void keepOneAppearance(IAnnotation& annotation, const CEDLString& state) const {
         if (!state.empty())
             annotation.setAppearanceState(state);
-        shared_ptr<Appearance> shown = findOrMakeAppearance(annotation);
+        shared_ptr<Appearance> shown = findOrMakeAppearance(m_context, annotation, m_page);
         for (const shared_ptr<Appearance>& other : annotation.getAppearances()) {
             if (!shown && other->getAppearanceType() == Appearance::eAppearanceNormal && other->getStateName().empty())
                 shown = other;

@@ -25,6 +25,7 @@
 #include "drunvexa/pdfdoc/forms/formdefaults.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfdoc/packing/objectpacker.h"
+#include "drunvexa/rendering/markupdrawing.h"
 #include "drunvexa/stringconversion.h"
 
 #include <algorithm>
@@ -513,7 +514,7 @@ CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_p
                                                                   IDocument& document, IPage& page) {
     const bool hasAppearances = !annotation->getAppearances().empty();
     if (const auto markup = dynamicCast<IMarkupAnnotation>(annotation); markup && !hasAppearances)
-        return markup->generateAppearance();
+        return drawMarkup(*markup, page);
     const auto widget = dynamicCast<IWidgetAnnotation>(annotation);
     // Only the copies that were taken for printing out of a PDF file have what they inherit.
     const bool isComplete = widget && widget->getFieldType().has_value();
@@ -531,6 +532,21 @@ CAnnotationPrinter::Appearance CAnnotationPrinter::findAppearance(const shared_p
             return findAppearanceByValue(*widget, form->getValue(widget));
     }
     return findNormalAppearance(*annotation);
+}
+
+CAnnotationPrinter::Appearance CAnnotationPrinter::drawMarkup(IMarkupAnnotation& markup, IPage& page) {
+    if (const Appearance strokes = drawStrokesOfMarkup(m_root.get(), markup))
+        return strokes;
+    auto* const freeText = dynamic_cast<IFreeTextAnnotation*>(&markup);
+    if (!freeText)
+        return markup.generateAppearance();
+    auto* const ownPage = dynamic_cast<CPage*>(&page);
+    const double userUnit = ownPage ? double(ownPage->getPageBoxes().userUnit) : 1;
+    const shared_ptr<IWidgetAnnotation> field = makeFieldOfFreeText(m_root.get(), *freeText, userUnit);
+    const shared_ptr<IForm> form = IForm::create(m_root.get());
+    form->addWidget(field);
+    drawField(field, form, page);
+    return drawFreeText(m_root.get(), *freeText, *field);
 }
 
 bool CAnnotationPrinter::fieldsNeedAppearances(IDocument& document) {

@@ -304,8 +304,8 @@ rip_status draw(rip_context* ctx, const blend_params& params, float resolution_f
         const rip_matrix& m = params.matrix;
         const float reach = std::max(std::hypot(m.a, m.c), std::hypot(m.b, m.d));
         float pixels = reach * resolution_factor;
-        if (page && page->halftone_state[1] > 0 && !ctx->params.use_full_resolution_for_radial_blend)
-            pixels /= page->halftone_state[1]; // The screen couldn't show more.
+        if (page && page->pixels_per_line > 0 && !ctx->params.use_full_resolution_for_radial_blend)
+            pixels /= page->pixels_per_line; // The screen couldn't show more.
         auto most = static_cast<float>(10 * width);
         job.noise = blend_shaped_noise(ctx, node);
         if (job.noise) {

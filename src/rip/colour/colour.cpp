@@ -284,7 +284,7 @@ rip_status gs_set_colour_space(rip_context* ctx, ps_value space, uint32_t code) 
     colour_record& colour = gs->colour;
     ps_holder held(ctx, ps_ref(space));
     if (!same_space(space, colour.space))
-        if (rip_status status = gs_params_invalidate(ctx, gs, 0x400FFF); status != rip_status::ok)
+        if (rip_status status = gs_params_invalidate(ctx, gs, colour_space_tables); status != rip_status::ok)
             return status;
 
     if (colour.is_pattern()) {

@@ -96,7 +96,7 @@ rip_status set_pattern(rip_context* ctx, colour_record& c) {
     ctx->graphics->oldest_pattern_set = std::min(ctx->graphics->oldest_pattern_set, pattern->id);
 
     if (pattern->pattern_type == 2)
-        if (rip_status status = gs_params_invalidate(ctx, ctx->gs, 0x400FFF); failed(status))
+        if (rip_status status = gs_params_invalidate(ctx, ctx->gs, colour_space_tables); failed(status))
             return status;
     const bool uncoloured = pattern->pattern_type == 1 && pattern->tiling->paint_type == 2;
     if (uncoloured)
@@ -297,7 +297,7 @@ rip_status op_setcolorrendering(rip_context* ctx, ps_object*) {
     if (const rip_status status = cie_check_rendering(ctx, ctx->op->as<ps_dict>()); failed(status))
         return status;
     ps_unref(ctx, std::exchange(ctx->gs->colour_rendering, *ctx->op--));
-    return gs_params_invalidate(ctx, ctx->gs, 0x3FC);
+    return gs_params_invalidate(ctx, ctx->gs, cie_tables);
 }
 
 rip_status op_currentcolorrendering(rip_context* ctx, ps_object*) {

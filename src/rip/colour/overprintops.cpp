@@ -149,8 +149,8 @@ rip_status op_set_overprint(rip_context* ctx, ps_object* self) {
     ps_pop(ctx);
     gstate* gs = ctx->gs;
     const auto bit = static_cast<uint32_t>(operator_variant(self));
-    if (bit == paint_overprint && gs->procedure_use & 0x1)
-        gs->procedure_use |= 0x2;
+    if (bit == paint_overprint && gs->runs_procedure)
+        gs->sets_overprint = true;
     return set_overprint(ctx, bit, on);
 }
 

@@ -17,32 +17,32 @@
 
 namespace rip {
 
-// Brings page_params::halftone_state up to date with the current halftone.
-static void update_halftone_state(rip_context* ctx) {
+// Brings page_params::screen_frequency up to date with the current halftone.
+static void update_screen_frequency(rip_context* ctx) {
     const gstate* gs = ctx->gs;
     page_params* page = gs->page_device;
     if (!page)
         return;
     const float resolution = std::max(page->resolution[0], page->resolution[1]);
-    float& scale = page->halftone_state[0];
+    float& frequency = page->screen_frequency;
     if (page->pd_flags & PD_HALFTONED && gs->halftone) {
         if (gs->halftone->count == 0) {
-            scale = 0;
+            frequency = 0;
         } else {
             const halftone_entry& first = gs->halftone->entries[0];
-            const float pixels_per_line = first.kind == screen_kind::stochastic ? 4 : 2;
-            scale = first.frequency != 0 ? first.frequency : resolution / pixels_per_line;
+            const float cell = first.kind == screen_kind::stochastic ? 4 : 2; // in pixels
+            frequency = first.frequency != 0 ? first.frequency : resolution / cell;
         }
-    } else if (scale == 0) {
-        scale = resolution / 2;
+    } else if (frequency == 0) {
+        frequency = resolution / 2;
     }
 }
 
 static rip_status tell_halftone(rip_context* ctx, dev_reason reason, dev_node* node) {
-    update_halftone_state(ctx);
+    update_screen_frequency(ctx);
     const rip_status status = send_halftone(ctx, reason, node);
-    if (page_params* page = ctx->gs->page_device; page && page->halftone_state[0] != 0)
-        page->halftone_state[1] = std::max(page->resolution[0], page->resolution[1]) / page->halftone_state[0];
+    if (page_params* page = ctx->gs->page_device; page && page->screen_frequency != 0)
+        page->pixels_per_line = std::max(page->resolution[0], page->resolution[1]) / page->screen_frequency;
     return status;
 }
 

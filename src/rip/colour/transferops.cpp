@@ -18,8 +18,6 @@ ps_value classify_procedure(ps_value v) {
     return ps_is_procedure(v) ? v : ps_value(rip_status::typecheck);
 }
 
-constexpr uint32_t transfer_tables = 0x1FF000;
-
 rip_status use_new_procedures(rip_context* ctx, uint32_t tables) {
     gstate* gs = ctx->gs;
     if (tables == transfer_tables)

@@ -197,7 +197,7 @@ rip_status colour_set_initial(rip_context* ctx, colour_record& c, int code, bool
         return colour_set_separation(ctx, c, 1, overprint, mode);
     }
     if (code & cspace_cie) {
-        if (rip_status status = gs_params_invalidate(ctx, gs, 0x3FC); status != rip_status::ok)
+        if (rip_status status = gs_params_invalidate(ctx, gs, cie_tables); status != rip_status::ok)
             return status;
         return cie_colour_render(ctx, c, {}, code & 0xFF, c.space, overprint, mode);
     }

@@ -130,7 +130,8 @@ ps_value form_frame::run(cont_frame& frame) {
         at = may_record(ctx) ? step::recorded : step::finished;
         RETURN_IF_FAILED(ps_push_ref(ctx, dictionary));
         gs->colour.flags |= colour_force_update;
-        gs->procedure_use = (gs->procedure_use | 1) & ~2U;
+        gs->runs_procedure = true;
+        gs->sets_overprint = false;
         pattern_base = std::exchange(ctx->graphics->pattern_base, gs->ctm);
         may_stop = records && !is_document(gs);
         if (!may_stop)
@@ -139,7 +140,7 @@ ps_value form_frame::run(cont_frame& frame) {
         return ps_dict_get(ctx->systemdict, "stopped"_n);
     case step::recorded: {
         gs->colour.flags &= ~uint32_t{colour_force_update};
-        gs->procedure_use &= ~1U;
+        gs->runs_procedure = false;
         ctx->graphics->pattern_base = pattern_base;
         if (!records) {
             at = step::finished;

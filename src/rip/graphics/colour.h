@@ -140,6 +140,11 @@ enum gs_param : int {
 constexpr uint32_t param_bits(gs_param first, gs_param last) { return (2U << last) - (1U << first); }
 // These tables are sampled from the page's procedures, whatever the colour.
 inline constexpr uint32_t sampled_param_bits = param_bits(param_transfer_red, param_undercolor_removal);
+inline constexpr uint32_t transfer_tables = param_bits(param_transfer_red, param_black_generation);
+// These tables follow from the colour space.
+inline constexpr uint32_t cie_tables = param_bits(param_cie_a, param_cie_last_stage);
+inline constexpr uint32_t colour_space_tables =
+    param_bits(param_separation_tint, param_devicen_tint) | 1U << param_other_colorant;
 
 // This is the argument of control::colorant_query and control::colorant_painted.
 struct colorant_query {

@@ -32,11 +32,19 @@ enum paint_flag_bits : uint32_t {
     paint_line_join = 0xC0,    // 0 miter, 1 round, 2 bevel
     paint_overprint_mode = 0x100,
     paint_merge = 0x200,      // overprint simulation: writers merge instead of storing
-    paint_merge_rule = 0xC00, // a merge_rule of raster/merge.h
+    paint_merge_rule = 0xC00, // a merge_rule
 };
 
 enum class line_cap : uint8_t { butt, round, square };
 enum class line_join : uint8_t { miter, round, bevel };
+
+// The rule says how overprinted channels are combined with what the plane holds.
+enum class merge_rule : uint8_t {
+    add_ink = 0,  // more of the channel's value is more ink
+    multiply = 1, // more of the channel's value is more light
+    join_bits = 2,
+    replace = 3,
+};
 
 constexpr float default_flatness = 0.4F; // pixels
 
@@ -56,10 +64,14 @@ struct line_state {
     uint64_t merge_lanes;       // the bits of a pixel word that merging combines, or 0 for all
 
     line_cap cap() const { return static_cast<line_cap>(paint_flags >> 4 & 3); }
+    merge_rule merging_rule() const { return static_cast<merge_rule>(paint_flags >> 10 & 3); }
     line_join join() const { return static_cast<line_join>(paint_flags >> 6 & 3); }
     bool overprint() const { return paint_flags & paint_overprint; }
     bool overprint_mode() const { return paint_flags & paint_overprint_mode; }
     bool stroke_adjust() const { return paint_flags & paint_stroke_adjust; }
+    void set_merge_rule(merge_rule rule) {
+        paint_flags = (paint_flags & ~uint32_t{paint_merge_rule}) | static_cast<uint32_t>(rule) << 10;
+    }
     void set_overprint(bool on, bool mode) { // gs_set_overprint tells the devices, too.
         paint_flags &= ~uint32_t{paint_overprint | paint_overprint_mode};
         paint_flags |= (on ? uint32_t{paint_overprint} : 0) | (mode ? uint32_t{paint_overprint_mode} : 0);
@@ -165,8 +177,8 @@ struct gstate : line_state {
     // The devices that record and replay lists use these.
     // This is 1 while colours may be converted, and 0 while devices open or take paths and clips.
     int32_t mark_context;
-    // Bit 0x1 is set while a form or pattern procedure runs, and bit 0x2 once that has set the overprint.
-    uint32_t procedure_use;
+    bool runs_procedure; // that of a form or a pattern
+    bool sets_overprint; // that procedure has done it
 
     bool has_current_point() const { return state_flags & state_current_point; }
     bool erasing() const { return colour.colorant == ps_no_value; }

@@ -92,9 +92,10 @@ struct page_params : ps_object {
     std::vector<rip_matrix> signature_matrices;
     int32_t signature_cell = 0;
 
-    float halftone_state[2] = {0, 0}; // the screen's frequency, and the resolution divided by it
-    int32_t super_cell_limit = 0;     // cells below this area may be doubled
-    float stroke_floor = 0;           // thinnest stroke in pixels
+    float screen_frequency = 0;   // in lines per inch; 0 until it is known
+    float pixels_per_line = 0;    // the resolution divided by it
+    int32_t super_cell_limit = 0; // cells below this area may be doubled
+    float stroke_floor = 0;       // thinnest stroke in pixels
 
     std::vector<ps_value> separation_names; // SeparationColorNames
     std::vector<ps_value> plate_order;      // planes in output order

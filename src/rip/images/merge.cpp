@@ -368,9 +368,9 @@ const dev_class merge_device = {
 
 rip_status imgmrg_insert(rip_context* ctx, const image_record& image, dev_node* node) {
     // Only what a program draws straight onto the page is merged: no glyphs, cells or forms.
-    if (ctx->params.max_image_merge_item == 0 || !is_candidate(ctx, image) || ctx->gs->procedure_use ||
-        ctx->gs->state_flags & state_document_content || !(ctx->gs->device_flags & dev_has_page) ||
-        ctx->gs->device_flags & (dev_no_transfer | dev_null))
+    if (ctx->params.max_image_merge_item == 0 || !is_candidate(ctx, image) || ctx->gs->runs_procedure ||
+        ctx->gs->sets_overprint || ctx->gs->state_flags & state_document_content ||
+        !(ctx->gs->device_flags & dev_has_page) || ctx->gs->device_flags & (dev_no_transfer | dev_null))
         return rip_status::ok;
     for (const dev_node* other = node; other; other = other->next)
         if (other->dev.is(stage_name))

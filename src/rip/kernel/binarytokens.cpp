@@ -361,7 +361,7 @@ ps_value scan_binary_token(rip_context* ctx, scan_state& state) {
     state.step = scan_step::between;
     ps_holder held(ctx, token);
     rip_status status = ps_exec(ctx, token);
-    return status == rip_status::ok ? ps_value(scan_go_on) : ps_value(status);
+    return status == rip_status::ok ? scan_go_on : ps_value(status);
 }
 
 // ----- defineusername

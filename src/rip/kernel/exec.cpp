@@ -500,7 +500,7 @@ static inline bool frame_step(rip_context* ctx, cont_frame* frame, rip_status& s
     if (!result.is_status())
         return value_step(ctx, result, status);
     status = result.status();
-    if (status == rip_status::timeup) { // The frame is over and leaves an object to execute.
+    if (status == rip_status::leaves_object) {
         ps_value last = std::exchange(ctx->error_object, rip_status::ok);
         if (!last) {
             status = rip_status::terminated;

@@ -237,7 +237,7 @@ rip_status ps_file_make_room(rip_context* ctx, ps_file* file, int64_t n) {
         if (f->ptr - f->base + n <= f->buf_size)
             return rip_status::ok;
         if (f->ptr - f->base >= before && ++idle == 6)
-            return rip_status::timeup;
+            return rip_status::ioerror;
     }
 }
 
@@ -245,7 +245,7 @@ rip_status ps_file_write(rip_context* ctx, ps_file* file, const void* from, int6
     const uint8_t* bytes = static_cast<const uint8_t*>(from);
     rip_status status = ps_file_write_partial(ctx, file, bytes, n);
     // Nobody can come back for the rest: what waits now is lost.
-    return status == rip_status::process_wait || status == rip_status::timeup ? rip_status::ioerror : status;
+    return status == rip_status::process_wait ? rip_status::ioerror : status;
 }
 
 rip_status ps_file_write_partial(rip_context* ctx, ps_file* file, const uint8_t*& from, int64_t& n) {

@@ -850,7 +850,7 @@ static ps_value comment_dispatch(rip_context* ctx, scan_state& state, std::strin
         return error;
     }
     rip_status status = ps_exec(ctx, procedure);
-    return status == rip_status::ok ? ps_value(scan_go_on) : ps_value(status);
+    return status == rip_status::ok ? scan_go_on : ps_value(status);
 }
 
 static ps_value comment_collect(rip_context* ctx, scan_state& state) {
@@ -984,7 +984,7 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
         }
         while (state.depth > 0) { // what is open stays on the stack
             ps_value array = array_close(ctx, state, !state.pdf);
-            if (array.is_error() && array != scan_go_on)
+            if (array.is_error())
                 return array;
             if (array.is_object() && failed(ps_push(ctx, array)))
                 ps_unref(ctx, array);

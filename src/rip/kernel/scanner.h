@@ -102,8 +102,8 @@ struct scan_state {
 };
 
 // Besides tokens and errors, a step of the scanner may ask for more data or for the next step.
-inline constexpr rip_status scan_more = rip_status::input_wait;
-inline constexpr rip_status scan_go_on = rip_status::timeup;
+inline constexpr ps_value scan_more = rip_status::input_wait;
+inline constexpr ps_value scan_go_on = ps_no_value;
 
 // Delivers a finished token, and takes over its reference. Within an open construct the token goes onto the operand
 // stack. Otherwise it is returned.

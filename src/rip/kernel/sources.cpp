@@ -87,7 +87,7 @@ struct proc_frame {
         if (!waiting)
             return rip_status::ok;
         frame.ctx->error_object = waiting;
-        return rip_status::timeup;
+        return rip_status::leaves_object;
     }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason == cleanup_reason::restore)

@@ -58,7 +58,7 @@ enum class [[nodiscard]] rip_status : uint32_t{
     output_wait = 266,
     process_wait = 274,
     retry = 282,
-    timeup = 290,
+    leaves_object = 290, // The frame is over, and error_object is to be executed. Its name is `timeup`.
     suspend = 298,
     terminated = 306,
     expired = 314,

@@ -264,7 +264,7 @@ ps_value device_frame::step(rip_context* ctx) {
     case start_halftones:
         at = default_state;
         // Another device of the same resolution doesn't know yet how fine the screens are.
-        return std::equal(old_resolution, old_resolution + 2, page->resolution) && page->halftone_state[0] != 0
+        return std::equal(old_resolution, old_resolution + 2, page->resolution) && page->screen_frequency != 0
                    ? go_on
                    : passed(halftone_refresh_device(ctx, reason_setup, gs->device_chain));
     case default_state: {
@@ -457,7 +457,7 @@ rip_status device_frame::apply(rip_context* ctx, page_params* page, const page_p
     if (!(page->resolution[0] > 0 && page->resolution[1] > 0))
         return rip_status::configurationerror;
     if (before[0] > 0 && !std::ranges::equal(before, page->resolution))
-        page->halftone_state[0] = page->halftone_state[1] = 0;
+        page->screen_frequency = page->pixels_per_line = 0;
     for (int i = 0; i < 2; ++i)
         page->page_size[i] = std::round(page->page_size[i] / 72 * page->resolution[i]) * 72 / page->resolution[i];
     RETURN_IF_FAILED(pd_default_matrix(ctx, page));

@@ -87,12 +87,12 @@ public:
             if (mask & ~colour_overprint_mask) // Marks in all four inks replace what lies beneath.
                 flags |= paint_merge;
         }
+        state->paint_flags = (state->paint_flags & ~all) | flags;
         const band_writer* first = page.writers.front();
         if (first->bpp == 1)
-            flags |= 0x800;
+            state->set_merge_rule(merge_rule::join_bits);
         else if (first->format & (bw_separation | bw_composite))
-            flags |= 0x400;
-        state->paint_flags = (state->paint_flags & ~all) | flags;
+            state->set_merge_rule(merge_rule::multiply);
     }
     ~mark_flags() {
         state->paint_flags &= ~all;

@@ -65,8 +65,8 @@ public:
             if (error != std::errc() || rest != end || !(limit > 0 && limit < resolution))
                 return;
         }
-        page.halftone_state[0] = limit;
-        page.halftone_state[1] = resolution / limit;
+        page.screen_frequency = limit;
+        page.pixels_per_line = resolution / limit;
     }
 
     rip_status device_keys(rip_context* ctx, page_output& output, page_params& page, ps_dict* keys) override {
@@ -228,7 +228,7 @@ rip_status open_averaged(rip_context* ctx, const char* text) {
     job->process_model = o.devicen ? model_devicen : model_cmyk;
     job->page_flags = PD_HONOUR_ORDER | PD_ANY_SEPARATION_NAMES;
     RETURN_IF_FAILED(job->open(ctx, text));
-    const uint32_t format = format_depth(o.bits) | (o.parallel ? 0x78902FU : 0x78102FU);
+    const uint32_t format = plates_format(o.bits) | (o.parallel ? uint32_t{bw_fixed_planes} : 0);
     return raster_job_install(ctx, std::move(job), {{format, {}, nullptr, 0, 0}}, false);
 }
 
@@ -246,21 +246,22 @@ rip_status open_antialiased(rip_context* ctx, const char* text) {
     if (o.bits == 16 && o.palette)
         o.bits = 32;
     auto job = std::make_unique<reduced_job>(o, "%%os%%drun%03d.out", o.supersample, o.filter != "box");
-    uint32_t format = 0x148F;
+    uint32_t format = format_depth(o.bits) | bw_band | format_model_of_page;
     if (o.bits == 8 || o.bits == 16) {
         job->sep_models = model_rgb | model_gray | model_cmyk;
         job->composite_models = job->process_model = model_gray;
-        format = 0x78102F;
+        format = plates_format(o.bits);
     } else if (o.bits == 24 || o.bits == 48) {
         job->composite_models = job->process_model = model_rgb;
-        format = 0x104F;
+        format |= bw_composite;
     } else {
         job->composite_models = model_rgb | model_cmyk;
         job->process_model = model_cmyk;
+        format |= bw_composite_cmyk | format_counts_ink;
     }
     job->page_flags = PD_HONOUR_ORDER;
     RETURN_IF_FAILED(job->open(ctx, text));
-    return raster_job_install(ctx, std::move(job), {{format_depth(o.bits) | format, {}, nullptr, 0, 0}}, false);
+    return raster_job_install(ctx, std::move(job), {{format, {}, nullptr, 0, 0}}, false);
 }
 
 } // namespace

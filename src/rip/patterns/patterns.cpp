@@ -176,7 +176,8 @@ struct cell_frame {
             operands = ps_operand_count(ctx);
             RETURN_IF_FAILED(ps_push(ctx, ps_mark));
             RETURN_IF_FAILED(ps_push_ref(ctx, dictionary));
-            gs->procedure_use = (gs->procedure_use | 1) & ~2U;
+            gs->runs_procedure = true;
+            gs->sets_overprint = false;
             dictionaries = ctx->dstack.count;
             const ps_value paint = ps_dict_get(dictionary, "PaintProc"_n);
             if (!may_wait)
@@ -194,7 +195,7 @@ struct cell_frame {
                 return stop_or_wait(ctx);
         }
         RETURN_IF_FAILED(psop_cleartomark(ctx, nullptr));
-        gs->procedure_use &= ~1U;
+        gs->runs_procedure = false;
         const gstate* below = gs;
         while (below && below->kind != saved_kind::recording)
             below = below->saved;
@@ -263,7 +264,7 @@ struct cell_frame {
         while (ctx->dstack.count > dictionaries)
             RETURN_IF_FAILED(ps_dstack_pop(ctx));
         ps_pop(ctx, std::max(ps_operand_count(ctx) - operands, 0)); // The procedure may have left marks, too.
-        ctx->gs->procedure_use &= ~1U;
+        ctx->gs->runs_procedure = false;
         pattern->tiling->waits = true;
         return ps_dict_put(ctx, ctx->error_state, "newerror"_n, ps_false);
     }

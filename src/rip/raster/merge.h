@@ -9,13 +9,6 @@
 
 namespace rip {
 
-enum class merge_rule : uint8_t {
-    add_ink = 0,  // more of the channel's value is more ink
-    multiply = 1, // more of the channel's value is more light
-    join_bits = 2,
-    replace = 3,
-};
-
 struct merge_mode {
     merge_rule rule;
     uint64_t lanes;       // the channels of a word that are combined, not replaced; 0 for all
@@ -23,7 +16,7 @@ struct merge_mode {
 };
 inline bool merging(const gstate* gs) { return gs->paint_flags & paint_merge; }
 inline merge_mode merge_mode_of(const gstate* gs, int log2_bpp = 3) {
-    return {static_cast<merge_rule>(gs->paint_flags >> 10 & 3), gs->merge_lanes, log2_bpp == 2};
+    return {gs->merging_rule(), gs->merge_lanes, log2_bpp == 2};
 }
 
 // Combines the new value of a channel with the old one. Channel is uint8_t or uint16_t.

@@ -14,11 +14,13 @@ namespace DrunVexa {
 
 namespace {
 
-// What places an appearance, and what one is generated from. The type of a field tells whether it has to follow the
+// What places an appearance, and what one is drawn from. The type of a field tells whether it has to follow the
 // form.
 constexpr const char* placingKeys[] = {"Subtype", "Rect", "F", "OC", "L", "FT"};
 constexpr const char* drawingKeys[] = {"AS", "BS", "Border", "C",          "CA", "I",
                                        "IC", "MK", "Name",   "QuadPoints", "RD", "TI"};
+constexpr const char* markupKeys[] = {"CL",  "Contents", "DA", "InkList", "LE",      "LL",
+                                      "LLE", "LLO",      "Q",  "Rotate",  "Vertices"};
 constexpr const char* inheritedKeys[] = {"DA", "FT", "Ff", "MaxLen", "Opt", "Q", "V"};
 
 // An annotation's normal appearance is a stream, or a dictionary of streams by state, which has no length.
@@ -88,8 +90,13 @@ shared_ptr<IPDFObjectStore> CPrintingAnnotationUnpacker::unpackAnnotation(const 
     }
     for (const char* key : drawingKeys)
         copyEntry(*copy, key, annotation->get(key), store);
-    if (type != IAnnotation::eWidget)
+    if (type != IAnnotation::eWidget) {
+        for (const char* key : markupKeys)
+            copyEntry(*copy, key, annotation->get(key), store);
+        if (type == IAnnotation::eFreeText)
+            completeFromForm(*copy, store);
         return store;
+    }
     for (const char* key : inheritedKeys)
         copyEntry(*copy, key, entries.find(key), store);
     if (radioState)
