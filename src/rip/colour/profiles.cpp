@@ -58,6 +58,26 @@ lcms_handle open(const cms_profile& profile, cms_black_point black_point) {
     return handle;
 }
 
+// The library inverts a table of samples one by one, which takes longer than drawing a small page, and a formula at once.
+void write_srgb_curves_as_formula(void* profile) {
+    constexpr int srgb_kind = 4; // (a x + b)^g from d on, and c x below it
+    const double g_a_b_c_d[] = {2.4, 1 / 1.055, 0.055 / 1.055, 1 / 12.92, 0.04045};
+    const std::unique_ptr<cmsToneCurve, decltype(&cmsFreeToneCurve)> formula(
+        cmsBuildParametricToneCurve(nullptr, srgb_kind, g_a_b_c_d), cmsFreeToneCurve);
+    const auto is_srgb = [&](const cmsToneCurve* curve) {
+        const uint32_t count = curve ? cmsGetToneCurveEstimatedTableEntries(curve) : 0;
+        for (uint32_t i = 0; i < count; ++i) {
+            const float exact = 65535 * cmsEvalToneCurveFloat(formula.get(), static_cast<float>(i) / (count - 1));
+            if (std::abs(cmsGetToneCurveEstimatedTable(curve)[i] - exact) > 1)
+                return false;
+        }
+        return count > 1;
+    };
+    for (const cmsTagSignature tag : {cmsSigRedTRCTag, cmsSigGreenTRCTag, cmsSigBlueTRCTag})
+        if (formula && is_srgb(static_cast<const cmsToneCurve*>(cmsReadTag(profile, tag))))
+            cmsWriteTag(profile, tag, formula.get());
+}
+
 // Is the lightest value of the source's family far from white, as in a space of brightness and two colour differences?
 bool has_coloured_end(void* source, void* destination, const cms_transform_key& key, uint32_t flags) {
     if (key.source->colour_space == cmsSigLabData || key.destination->colour_space == cmsSigLabData)
@@ -89,6 +109,8 @@ std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
         memory.throw_if_refused();
         return nullptr;
     }
+    if (destination)
+        write_srgb_curves_as_formula(destination.get());
     uint32_t flags = key.black_point == cms_black_point::on ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
     const int32_t inputs = key.source->family;
     if (key.samples == cms_samples::colour)
