@@ -101,6 +101,25 @@ template<class Run> void each_span(const region& r, const pixel_box& box, Run&& 
     }
 }
 
+// Finds the pixels whose colour is another one than before. Clear pixels have none, and go with those before them.
+void find_new_colours(const blend_source& source, size_t channels, int32_t count, std::vector<int32_t>& firsts) {
+    uint16_t changes[blend_run] = {1};
+    for (int32_t i = 1; i < count; ++i)
+        changes[i] = (source.alpha[i] != 0) != (source.alpha[i - 1] != 0);
+    for (size_t c = 0; c < channels; ++c)
+        for (int32_t i = 1; i < count; ++i)
+            changes[i] |= source.colour[c][i] ^ source.colour[c][i - 1];
+    const auto same = [&](int32_t a, int32_t b) {
+        return std::all_of(source.colour, source.colour + channels, [=](const uint16_t* c) { return c[a] == c[b]; });
+    };
+    firsts.clear();
+    for (int32_t i = 0; i < count; ++i)
+        if (changes[i] && source.alpha[i] && (firsts.empty() || !same(firsts.back(), i)))
+            firsts.push_back(i);
+    if (firsts.empty())
+        firsts.push_back(0);
+}
+
 struct process_space {
     int first_colorant;
     uint8_t model;
@@ -588,6 +607,7 @@ rip_status compositor::end_group(rip_context* ctx, int32_t id) {
 
 // The memory of `convert`, which its callers keep from run to run.
 struct compositor::conversion {
+    std::vector<int32_t> firsts;
     std::vector<uint16_t> in, out, converted, lightened;
     std::vector<const uint16_t*> planes;
 };
@@ -622,16 +642,17 @@ void compositor::lighten(const channels& to, size_t count, conversion& room) {
 rip_status compositor::convert(rip_context* ctx, const layer& group, const layer& into, blend_source& source, int32_t n,
                                conversion& room) {
     const channels &from = *group.space, &to = *into.space;
-    auto& [in, out, converted, lightened, planes] = room;
+    auto& [firsts, in, out, converted, lightened, planes] = room;
     const auto a = static_cast<size_t>(from.family), b = static_cast<size_t>(to.family), count = static_cast<size_t>(n);
-    in.assign(count * a, level_full_light);
-    out.resize(count * b);
+    const auto spots = static_cast<size_t>(from.first_spot());
+    find_new_colours(source, spots, n, firsts);
+    in.assign(firsts.size() * a, level_full_light);
+    out.resize(firsts.size() * b);
     converted.resize(count * b);
     planes.assign(to.all.size(), nullptr);
-    const auto spots = static_cast<size_t>(from.first_spot());
     for (size_t c = 0; c < spots; ++c)
-        for (size_t i = 0; i < count; ++i)
-            in[i * a + from.all[c].component] = std::min(source.colour[c][i], level_full_light);
+        for (size_t i = 0; i < firsts.size(); ++i)
+            in[i * a + from.all[c].component] = std::min(source.colour[c][firsts[i]], level_full_light);
     cms_convert_request request{};
     request.source_family = from.family;
     request.source_profile = from.profile;
@@ -641,7 +662,7 @@ rip_status compositor::convert(rip_context* ctx, const layer& group, const layer
     request.output_family = to.family;
     request.output_profile = to.profile;
     request.output = out.data();
-    request.count = n;
+    request.count = static_cast<int32_t>(firsts.size());
     // On the output's own inks, gray comes out of the group as it does from marks outside it.
     if (ctx->params.ignore_colour_correction_gray_to_cmyk && from.is_device && a == 1 && b == 4 && to.profile <= 0)
         request.source_profile = -1;
@@ -655,9 +676,12 @@ rip_status compositor::convert(rip_context* ctx, const layer& group, const layer
     if (failed(status))
         return status;
     for (size_t c = 0; c < b; ++c) {
-        for (size_t i = 0; i < count; ++i) {
+        uint16_t* const plane = converted.data() + c * count;
+        for (size_t i = 0; i < firsts.size(); ++i) {
             const uint16_t level = out[i * b + c];
-            converted[c * count + i] = static_cast<uint16_t>(level + (level >= 32768 && level < blend_one));
+            const int32_t from_pixel = i == 0 ? 0 : firsts[i], end = i + 1 < firsts.size() ? firsts[i + 1] : n;
+            std::fill(plane + from_pixel, plane + end,
+                      static_cast<uint16_t>(level + (level >= 32768 && level < blend_one)));
         }
     }
     for (size_t c = 0; c < to.all.size() && !to.is_spot(to.all[c]); ++c)
@@ -745,12 +769,12 @@ rip_status compositor::merge(rip_context* ctx, layer& group, bool is_stroke) {
         // shape.
         if (group.is_on_paper)
             lay_on_paper(from.layout, at, n);
+        source.alpha = alphas(x, y, n, alpha, own);
         if (&from != &to)
             RETURN_IF_FAILED(convert(ctx, group, into, source, n, room));
         awaited_transfers awaited = group.awaited_at(x, y);
         if (awaited.sets && is_own_family(to))
             apply_transfers(std::exchange(awaited, {}), n, room);
-        source.alpha = alphas(x, y, n, alpha, own);
         source.shape = shape && params.alpha_is_shape ? alphas(x, y, n, shape, shapes) : shape;
         blend_run_at(into, x, y, n, source, awaited);
     }
