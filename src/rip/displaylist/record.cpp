@@ -124,13 +124,16 @@ void grow_box(rip_context* ctx, display_list* list, device_box box, float margin
     path_stroke_outline(ctx, clip);
     box = {box.x0 - margin_x, box.x1 + margin_x, box.y0 - margin_y, box.y1 + margin_y};
     const device_box& within = clip->box;
-    if (share_pixels(box, within)) {
-        const bool composited =
-            list->store->open_spaces.composites_marks() || overprints_too_much(ctx, *list, box, shown);
-        list->flags |= shown | (composited ? dl_has_transparency : 0U);
-    }
+    const bool is_seen = share_pixels(box, within);
+    if (is_seen && (list->store->open_spaces.composites_marks() || overprints_too_much(ctx, *list, box, shown)))
+        shown |= dl_has_transparency;
     box = {std::max(box.x0, within.x0), std::min(box.x1, within.x1), std::max(box.y0, within.y0),
            std::min(box.y1, within.y1)};
+    if (is_seen) {
+        list->flags |= shown;
+        if (const rows r = rows_of(box, 0); shown & dl_has_transparency)
+            list->store->composited.add(r.y0, r.y1);
+    }
     if (box.x0 > box.x1 || box.y0 > box.y1)
         return;
     device_box& all = list->box;

@@ -50,6 +50,19 @@ struct display_list_globals {
     uint32_t first_usable_cell = 0; // Patterns with a lower id were recorded for another output device or job.
 };
 
+// The rows of a page in which marks are composited, and a few more.
+class composited_rows {
+public:
+    void add(int32_t y0, int32_t y1);
+    bool meet(int32_t y0, int32_t y1) const;
+    void clear() { *this = {}; }
+
+private:
+    static size_t step_of(int32_t y);
+    std::vector<bool> steps;
+    int32_t last_y0 = 0, last_y1 = 0; // Many marks lie in the same rows.
+};
+
 struct dl_store {
     rip_context* ctx;
     int number; // The number tells its temporary files from those of other stores.
@@ -108,6 +121,7 @@ struct dl_store {
     using image_key = std::tuple<size_t, int32_t, size_t>;
     std::map<image_key, std::vector<dl_position>> last_samples;
     tr_open_spaces open_spaces; // They tell how named process colorants are recorded.
+    composited_rows composited; // Without a mark in them, bands of a page need no compositor.
     // For each open group, this box holds the earlier marks whose inks an overprinting mark in the group must not keep.
     // dl_follow_groups keeps it.
     std::vector<device_box> covered;

@@ -12,6 +12,8 @@
 #include "rip/kernel/vm.h"
 #include "rip/page/page.h"
 #include "rip/page/pagedevice.h"
+#include "rip/raster/band_writer.h"
+#include "rip/raster/levels.h"
 
 #include <algorithm>
 #include <cmath>
@@ -120,6 +122,14 @@ rip_status band_clip(rip_context* ctx, const band_frame& band, region*& result) 
     if (result && !result->empty())
         result->rule = fill_rule::any;
     return result ? rip_status::ok : rip_status::VMerror;
+}
+
+// What is opaque looks the same with and without a compositor, unless dots or overprinted inks stand for colours.
+bool needs_compositor(const rip_context* ctx, const band_frame& band) {
+    const auto is_plain = [](const band_writer* w) { return w->bpp >= 8 && !(w->colorant == alpha_plate); };
+    return dl_is_composited(*band.list) &&
+           (band.list->store->composited.meet(band.y0, band.y1) || ctx->params.simulate_overprint ||
+            !std::ranges::all_of(band.output->writers, is_plain));
 }
 
 // ----- the loop
@@ -248,10 +258,11 @@ rip_status dl_render_prepare(rip_context* ctx, page_output* output, int32_t copi
 }
 
 rip_status dl_replay_begin(rip_context* ctx) {
-    const band_frame* band = ctx->lists->band;
+    band_frame* band = ctx->lists->band;
     dev_node* node = boundary(ctx);
     if (!band || !node || !node->next)
         return rip_status::undefined;
+    band->composited = needs_compositor(ctx, *band);
     if (const rip_status status = gs_push(ctx); failed(status))
         return status;
     auto* pass = ps_push_frame<replay_pass>(ctx, 0, "@displaylist"_n);

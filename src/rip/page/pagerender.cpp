@@ -743,12 +743,12 @@ rip_status page_render(rip_context* ctx, dev_node* node) {
     page_state& page = state_of(node);
     replace(ctx, page.spot_area, nullptr);
     page.spots.clear(ctx);
-    if (page.band && dl_is_composited(*page.band->list) && !page.writers.empty()) {
+    if (!page.band || !dl_is_composited(*page.band->list) || page.writers.empty()) {
+        page.composited.reset();
+    } else if (page.band->composited) {
         if (!page.composited)
             page.composited = std::make_unique<compositor>(ctx, page);
         page.composited->start(ctx, false);
-    } else {
-        page.composited.reset();
     }
     const page_params* params = ctx->gs->page_device;
     if (!params)

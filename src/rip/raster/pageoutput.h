@@ -61,6 +61,7 @@ struct band_frame {
     int32_t band_height; // "@page" sets the height.
     int32_t y0, y1, x0, shift_x;
     int32_t band_index, separation;
+    bool composited; // Marks of this band are composited.
     uint64_t memory; // The bands' rasters may take this many bytes.
     pixel_box area;  // This part of the page is rendered.
     dl_band_callback* next_band;
