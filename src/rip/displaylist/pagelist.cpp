@@ -165,10 +165,8 @@ rip_status list_control(rip_context* ctx, control request, void* data, int64_t a
         return rip_status::ok;
     dl_store& s = *list->store;
     dl_follow_groups(ctx, list, request, data, argument);
-    if (s.open_spaces.composites_page()) {
+    if (s.open_spaces.composites_page())
         list->flags |= dl_has_transparency;
-        s.composited.add(INT32_MIN, INT32_MAX);
-    }
     if (auto* pattern = static_cast<pattern_record*>(request == control::pattern_colour ? data : nullptr)) {
         s.keep(pattern);
         if (pattern->dictionary)

@@ -75,7 +75,9 @@ void dl_store::clear(bool all) {
     image.reset();
     open_spaces = {};
     covered.clear();
-    composited.clear();
+    blending.clear();
+    has_many_intents = false;
+    first_intent = {};
     dot_styles.clear();
     forget_pixels();
     records.clear(ctx, all);
@@ -100,30 +102,6 @@ void dl_store::clear(bool all) {
         ps_unref(ctx, object);
     for (param_cache* params : std::exchange(kept_params, {}))
         gs_free(ctx, params);
-}
-
-size_t composited_rows::step_of(int32_t y) {
-    constexpr int32_t rows = 16, most = 1 << 16;
-    return static_cast<size_t>(std::clamp(y / rows, 0, most));
-}
-
-void composited_rows::add(int32_t y0, int32_t y1) {
-    if (y0 >= last_y0 && y1 <= last_y1)
-        return;
-    last_y0 = y0;
-    last_y1 = y1;
-    const size_t end = step_of(y1) + 1;
-    if (steps.size() < end)
-        steps.resize(end);
-    for (size_t i = step_of(y0); i < end; ++i)
-        steps[i] = true;
-}
-
-bool composited_rows::meet(int32_t y0, int32_t y1) const {
-    for (size_t i = step_of(y0); i <= step_of(y1) && i < steps.size(); ++i)
-        if (steps[i])
-            return true;
-    return false;
 }
 
 void dl_box_reset(display_list* list) { list->box = {1e6F, -1e6F, 1e6F, -1e6F}; }

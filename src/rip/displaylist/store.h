@@ -1,6 +1,7 @@
 // The store is a list's content. The functions below write marks into it.
 #pragma once
 
+#include "rip/displaylist/blending.h"
 #include "rip/displaylist/finecells.h"
 #include "rip/displaylist/records.h"
 #include "rip/displaylist/stream.h"
@@ -48,19 +49,6 @@ struct display_list_globals {
     std::map<uint32_t, int64_t> pattern_bytes; // This is what the patterns' cells keep, by id: the oldest comes first.
     uint32_t last_form_id = 0, last_pattern_id = 0;
     uint32_t first_usable_cell = 0; // Patterns with a lower id were recorded for another output device or job.
-};
-
-// The rows of a page in which marks are composited, and a few more.
-class composited_rows {
-public:
-    void add(int32_t y0, int32_t y1);
-    bool meet(int32_t y0, int32_t y1) const;
-    void clear() { *this = {}; }
-
-private:
-    static size_t step_of(int32_t y);
-    std::vector<bool> steps;
-    int32_t last_y0 = 0, last_y1 = 0; // Many marks lie in the same rows.
 };
 
 struct dl_store {
@@ -121,7 +109,9 @@ struct dl_store {
     using image_key = std::tuple<size_t, int32_t, size_t>;
     std::map<image_key, std::vector<dl_position>> last_samples;
     tr_open_spaces open_spaces; // They tell how named process colorants are recorded.
-    composited_rows composited; // Without a mark in them, bands of a page need no compositor.
+    page_blending blending;
+    bool has_many_intents = false;
+    ps_value first_intent; // of the colours
     // For each open group, this box holds the earlier marks whose inks an overprinting mark in the group must not keep.
     // dl_follow_groups keeps it.
     std::vector<device_box> covered;

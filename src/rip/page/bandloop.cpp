@@ -125,11 +125,21 @@ rip_status band_clip(rip_context* ctx, const band_frame& band, region*& result) 
 }
 
 // What is opaque looks the same with and without a compositor, unless dots or overprinted inks stand for colours.
-bool needs_compositor(const rip_context* ctx, const band_frame& band) {
-    const auto is_plain = [](const band_writer* w) { return w->bpp >= 8 && !(w->colorant == alpha_plate); };
-    return dl_is_composited(*band.list) &&
-           (band.list->store->composited.meet(band.y0, band.y1) || ctx->params.simulate_overprint ||
-            !std::ranges::all_of(band.output->writers, is_plain));
+band_compositing compositing_of(const rip_context* ctx, const band_frame& band) {
+    const dl_store& s = *band.list->store;
+    if (!dl_is_composited(*band.list))
+        return band_compositing::none;
+    const auto is_plain = [](const band_writer* w) {
+        return w->format & bw_separation && w->bpp >= 8 && !(w->colorant == alpha_plate);
+    };
+    if (s.blending.meets(band.y0, band.y1) || ctx->params.simulate_overprint ||
+        !std::ranges::all_of(band.output->writers, is_plain))
+        return band_compositing::marks;
+    if (!s.open_spaces.composited_page())
+        return band_compositing::none;
+    // The page's group is converted by one intent.
+    const bool has_bytes = std::ranges::all_of(band.output->writers, [](const band_writer* w) { return w->bpp == 8; });
+    return s.has_many_intents || !has_bytes ? band_compositing::marks : band_compositing::colours;
 }
 
 // ----- the loop
@@ -262,7 +272,7 @@ rip_status dl_replay_begin(rip_context* ctx) {
     dev_node* node = boundary(ctx);
     if (!band || !node || !node->next)
         return rip_status::undefined;
-    band->composited = needs_compositor(ctx, *band);
+    band->compositing = compositing_of(ctx, *band);
     if (const rip_status status = gs_push(ctx); failed(status))
         return status;
     auto* pass = ps_push_frame<replay_pass>(ctx, 0, "@displaylist"_n);

@@ -233,9 +233,11 @@ void tr_open_spaces::follow(rip_context* ctx, control request, const void* data,
     const bool is_page = groups.empty() && !is_mask && !std::exchange(page_group_seen, true);
     const bool own = has_own_space(ctx, *begun, is_page);
     const bool composited = composites_marks() || begun->flags & tr_group_converts;
-    groups.push_back({composited, std::exchange(is_translucent, false), is_page, own,
+    const bool blended = blends_marks() || (begun->flags & tr_group_converts && !is_page);
+    groups.push_back({composited, blended, std::exchange(is_translucent, false), is_page, own,
                       own && !(process_space_of(begun->space & cspace_ncomps).model & ctx->gs->process_models),
                       draws_mask() || is_mask});
+    page_was_composited |= composites_page();
 }
 
 rip_status tr_open_spaces::answer(rip_context* ctx, const colorant_query& query) const {
@@ -383,8 +385,9 @@ compositor::compositor(rip_context* ctx, page_output& output) : cover{}, page(ou
     spaces.push_back(std::move(own));
 }
 
-void compositor::start(rip_context* ctx, bool over_marks) {
+void compositor::start(rip_context* ctx, bool over_marks, bool only_colours) {
     active = true;
+    paints_at_once = only_colours;
     groups.clear();
     masks.clear();
     newest_mask = {};
@@ -781,6 +784,25 @@ rip_status compositor::merge(rip_context* ctx, layer& group, bool is_stroke) {
     return rip_status::ok;
 }
 
+// Nothing that follows in the band asks for the group's own colours.
+rip_status compositor::end_mark(rip_context* ctx) {
+    if (!paints_at_once || layers.size() != 2 || !top()->is_on_paper || top()->tiles().empty())
+        return rip_status::ok;
+    const std::unique_ptr<layer> group = pop_layer();
+    const tr_params kept = params;
+    set_params({});
+    const rip_status status = merge(ctx, *group, false);
+    set_params(kept);
+    RETURN_IF_FAILED(status);
+    RETURN_IF_FAILED(put_page(ctx));
+    spare.push_back(std::move(group->memory));
+    spare.push_back(std::move(pop_layer()->memory));
+    push_layer(band, true, false, *spaces.front());
+    push_layer(group->box, !group->start, group->knockout, *group->space);
+    top()->is_on_paper = true;
+    return rip_status::ok;
+}
+
 // The cells go into a group of their own, which isn't limited to what the groups around it show.
 rip_status compositor::begin_cells() {
     push_layer(common(pixel_box_of(clip_now()), band), true, false, *top()->space);
@@ -957,7 +979,8 @@ rip_status compositor::control(rip_context* ctx, rip::control request, const voi
         return begin_group(ctx, *static_cast<const tr_group_params*>(data), open_spaces.innermost().is_page,
                            open_spaces.innermost().has_own_space);
     case control::group_end:
-        return end_group(ctx, data && size == sizeof(int32_t) ? *static_cast<const int32_t*>(data) : 0);
+        RETURN_IF_FAILED(end_group(ctx, data && size == sizeof(int32_t) ? *static_cast<const int32_t*>(data) : 0));
+        return end_mark(ctx);
     case control::softmasked_image:
         if (!data || size != sizeof(tr_image_step))
             return rip_status::rangecheck;
@@ -966,7 +989,7 @@ rip_status compositor::control(rip_context* ctx, rip::control request, const voi
         return begin_cells();
     case control::cells_end:
         end_cells(*static_cast<const tr_repeated_cells*>(data));
-        break;
+        return end_mark(ctx);
     case control::softmask_transfer:
         if (!data || size != sizeof top()->transfer)
             return rip_status::rangecheck;
@@ -1006,6 +1029,30 @@ void compositor::set_colour(rip_context* ctx, bool stroke) {
     flat_length = 0;
     set_opacity(stroke);
     find_transfers(ctx);
+    find_plane_levels(ctx);
+}
+
+void compositor::find_plane_levels(rip_context* ctx) {
+    plane_levels.clear();
+    if (!paints_at_once || layers.size() != 2 || !top()->is_on_paper || !paints_any || transfers ||
+        !tr_is_plain(params))
+        return;
+    std::vector<const uint16_t*> planes; // What overprints in such a band does so on bare paper.
+    for (const std::optional<uint16_t>& level : colour)
+        planes.push_back(level ? &*level : &blend_one);
+    blend_source source{planes.data(), &blend_one, nullptr, blend_mode::normal};
+    conversion room;
+    if (failed(convert(ctx, *top(), *layers.front(), source, 1, room)))
+        return;
+    for (size_t c = 0; c < spaces.front()->all.size(); ++c)
+        plane_levels.push_back(*source.colour[c]);
+}
+
+solid_paint compositor::paint_of(const band_writer& plane) const {
+    const auto& own = spaces.front()->all;
+    const auto channel = std::ranges::find(own, plane.colorant, &channels::channel::name) - own.begin();
+    const uint64_t byte = blend_to_byte(plane_levels[static_cast<size_t>(channel)]);
+    return {byte * 0x0101010101010101 ^ plane.invert[0], ~uint64_t{0}, false};
 }
 
 // The alphas of a run: the mark's own times its opacity and the soft mask.
@@ -1132,6 +1179,8 @@ template<class Run> void take_cover(band_writer& cover, const region& within, co
 } // namespace
 
 void compositor::fill_cover(const region& within, cover_of kind) {
+    if (paints_planes())
+        return;
     const bool paints = changes_pixels() && !(kind == cover_of::stencil && is_clear);
     take_cover(cover, within, top()->box, [this, paints](int32_t x0, int32_t x1, int32_t y) {
         if (paints)
@@ -1318,6 +1367,10 @@ rip_status compositor::finish(rip_context* ctx) {
     active = false;
     while (!groups.empty()) // left open: the page broke off
         RETURN_IF_FAILED(end_group(ctx, 0));
+    return put_page(ctx);
+}
+
+rip_status compositor::put_page(rip_context* ctx) const {
     for (const tiled_layer::tile& tile : layers.front()->tiles())
         for (band_writer* w : page.writers)
             RETURN_IF_FAILED(put_tile(ctx, *w, tile));
