@@ -58,9 +58,11 @@ lcms_handle open(const cms_profile& profile, cms_black_point black_point) {
     return handle;
 }
 
-// The library inverts a table of samples one by one, which takes longer than drawing a small page, and a formula at once.
+// The library inverts a table of samples one by one, which takes longer than drawing a small page, and a formula at
+// once.
 void write_srgb_curves_as_formula(void* profile) {
-    constexpr int srgb_kind = 4; // (a x + b)^g from d on, and c x below it
+    constexpr int srgb_kind = 4;   // (a x + b)^g from d on, and c x below it
+    constexpr uint32_t fine = 256; // Curves of fewer samples may run otherwise between them.
     const double g_a_b_c_d[] = {2.4, 1 / 1.055, 0.055 / 1.055, 1 / 12.92, 0.04045};
     const std::unique_ptr<cmsToneCurve, decltype(&cmsFreeToneCurve)> formula(
         cmsBuildParametricToneCurve(nullptr, srgb_kind, g_a_b_c_d), cmsFreeToneCurve);
@@ -71,7 +73,7 @@ void write_srgb_curves_as_formula(void* profile) {
             if (std::abs(cmsGetToneCurveEstimatedTable(curve)[i] - exact) > 1)
                 return false;
         }
-        return count > 1;
+        return count >= fine;
     };
     for (const cmsTagSignature tag : {cmsSigRedTRCTag, cmsSigGreenTRCTag, cmsSigBlueTRCTag})
         if (formula && is_srgb(static_cast<const cmsToneCurve*>(cmsReadTag(profile, tag))))
