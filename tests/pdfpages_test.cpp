@@ -1867,6 +1867,10 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
          overPage + "/A Do",
          {image(1, 1, gray + "/Mask 7 0 R", "00"), image(2, 1, gray, "FF00")},
          "KKKK...."},
+        {"a path that was begun before its matrix", "20 0 20 10 re q 2 0 0 1 0 0 cm f Q", {}, "....KKKK"},
+        {"one that outlives its matrix", "q 2 0 0 1 0 0 cm 20 0 20 10 re Q f", {}, "..KK...."},
+        {"one that goes on under another matrix", "10 0 m 20 0 l 2 0 0 1 0 0 cm 20 10 l 10 10 l f", {}, "..KK...."},
+        {"a clip that was begun before its matrix", "10 0 10 10 re q 2 0 0 1 0 0 cm W n" + cells(0, 4), {}, "..KK...."},
     });
 }
 
