@@ -4,12 +4,14 @@
 #include "psinstance.h"
 
 #include "common/libcmm/colormanager.h"
+#include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
 #include "controller/losses.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/nodes/dompage.h"
 #include "dom/resources/domiccprofile.h"
+#include "dom/resources/domimage.h"
 #include "drunvexa/assembly.h"
 #include "drunvexa/document.h"
 #include "drunvexa/drunrender.h"
@@ -1344,6 +1346,24 @@ TEST_F(PdfPages, theThinnestLinesOfAFineMaskStay) {
     const std::vector<uint8_t> pixels = render(objects);
     EXPECT_GT(std::ranges::count(pixels, 0), 0);
     EXPECT_TRUE(pixels == renderDirectly(objects));
+}
+
+// Each pixel has eight samples of the mask in each direction, of which every fourth is set.
+TEST_F(PdfPages, aScreenInAFineMaskIsAnEvenToneOnSmoothedPages) {
+    std::string rows;
+    for (int row = 0; row < 160; ++row)
+        for (int byte = 0; byte < 160; ++byte)
+            rows += row % 4 ? "00" : "88";
+    const std::string screen = image(1280, 160, "/ImageMask true /BitsPerComponent 1 /Decode [1 0]", rows);
+    for (const Objects& objects : {Objects{screen}, {image(1, 1, gray + "/Mask 7 0 R", "00"), screen}}) {
+        const auto content = open(PdfText(onePage(overPage + "/A Do", objects)).withTable())->getPage(0)->getContent();
+        const auto frame = renderer->renderAntiAliased(content, 144, 3)->getImageFrame(root.get());
+        std::vector<uint8_t> row(frame->getRowBytes());
+        for (uint32_t y = 0; y < frame->getHeight(); ++y) {
+            frame->readScanLine(row.data(), row.size());
+            ASSERT_EQ(std::ranges::count(row, 239), std::ssize(row)) << y;
+        }
+    }
 }
 
 // Profiles have their own ideas of black, so these functions act where colours aren't managed.
