@@ -1613,6 +1613,23 @@ TEST_F(PdfPages, aGroupBlendsInItsOwnProfile) {
     }
 }
 
+// On the way from another press, black text would take four inks. So a group that has some blends in the output's.
+TEST_F(PdfPages, aGroupBlendsInTheProfileOfItsPressUnlessItHasOtherInks) {
+    const std::string profile =
+        stream("/N 4", platform::read_bytes("/usr/share/color/icc/ghostscript/default_cmyk.icc"));
+    const std::string own = "/A gs /Press cs 0 0 0 1 sc" + cells(0), other = "0 0 0 1 k" + cells(1);
+    const auto blackOf = [&](const std::string& content) {
+        Objects objects =
+            onePage(content, {"<< /ca 0.5 >>", profile}, "/Group << /S /Transparency /I true /CS [/ICCBased 7 0 R] >>");
+        const std::string place = "/ColorSpace << ";
+        objects[4].insert(objects[4].find(place) + place.size(), "/Press [/ICCBased 7 0 R] ");
+        return renderInks(objects)[3];
+    };
+    EXPECT_NEAR(blackOf(own)[0], 103, 1);
+    EXPECT_NEAR(blackOf(other + own)[0], 113, 1);
+    EXPECT_EQ(blackOf(other + own)[1], 255);
+}
+
 TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
     std::string setup = writing("%ram%srgb", readProfile("srgb.icc")) + writing("%ram%gray", readProfile("gray.icc"));
     setup += "<< /ProfileSetup (InputGrey=%ram%gray;InputRGB=%ram%srgb;OutputRGB=%ram%srgb) >> setpagedevice ";
