@@ -144,6 +144,13 @@ TEST_F(PageDevice, PoliciesDecideOnWhatTheDeviceLacks) {
     }
 }
 
+TEST_F(PageDevice, ASheetIsTurnedForALargerPageOfTheOtherOrientation) {
+    const std::string sheet = "/InputAttributes << 0 << /PageSize [80 40] >> >> ";
+    EXPECT_EQ(run(device("fileband;format=discard", sheet + "/PageSize [50 100] /Policies << /PageSize 5 >>") +
+                  "matrix currentmatrix == clippath pathbbox 4 array astore =="),
+              "[1 0 0 1 0 0]\n[0 0 40 80]\n");
+}
+
 // Policy 2 asks the host, for media, trays, and the keys that only the device knows.
 TEST_F(PageDevice, TheHostSettlesPolicyTwo) {
     static int32_t answer;
