@@ -145,10 +145,9 @@ TEST_F(PageDevice, PoliciesDecideOnWhatTheDeviceLacks) {
 }
 
 TEST_F(PageDevice, ASheetIsTurnedForALargerPageOfTheOtherOrientation) {
-    const std::string sheet = "/InputAttributes << 0 << /PageSize [80 40] >> >> ";
-    EXPECT_EQ(run(device("fileband;format=discard", sheet + "/PageSize [50 100] /Policies << /PageSize 5 >>") +
+    EXPECT_EQ(run(device("fileband;format=discard", "/PageSize [50 100] /Policies << /PageSize 5 >>") +
                   "matrix currentmatrix == clippath pathbbox 4 array astore =="),
-              "[1 0 0 1 0 0]\n[0 0 40 80]\n");
+              "[ 1 0 0 1 0 0 ] \n[ 0 0 4 8 ] \n"); // The device has sheets of 8 by 4 points.
 }
 
 // Policy 2 asks the host, for media, trays, and the keys that only the device knows.
