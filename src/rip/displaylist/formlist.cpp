@@ -140,37 +140,16 @@ rip_status form_event(rip_context* ctx, int32_t event, dev_node* node) {
     return list_of(node) ? dl_record_marker(ctx, list_of(node), event) : rip_status::ok;
 }
 
-bool passes_on(control request) {
-    const int32_t code = to_int(request), family = code & ~0xFF;
+// A pattern draws its cells one by one if any request is recorded with them.
+list_use use_in_cell(control request) {
     switch (request) {
-    case control::operator_override:
-    case control::form_list_begin:
-    case control::pattern_list_begin:
-    case control::raster_page: // so that CIE-based samples are converted before they are recorded
-    case control::icc_register:
-    case control::icc_make_default:
-    case control::colorant_painted:
-    case control::softmask_handled:
-    case control::colour_managed:
-    case control::colorant_query:
-    case control::front_converter_on:
-    case control::front_converter_off:
-        return true;
-    default:
-        break;
+#define ROW(name, number, page, cell)                                                                                  \
+    case control::name:                                                                                                \
+        return list_use::cell;
+#include "rip/graphics/control.inc"
+#undef ROW
     }
-    if (family == 0x10A00 || family == 0x10500)
-        return true;
-    return family == 0x10900 && (code & 0xC0) == 0x80;
-}
-
-// Requests that no device wants to hear when the list is played. Any other would make a pattern draw its cells one by
-// one.
-bool swallows(control request) {
-    const int32_t code = to_int(request), family = code & ~0xFF;
-    return (code < 0x100 && request != control::initial_clip) || family == 0x10200 || family == 0x10400 ||
-           (family == 0x10900 && (code & 0xC0) == 0x40) || request == control::replay_grestore_begin ||
-           request == control::replay_grestore_end;
+    return list_use::pass;
 }
 
 bool is_usual(const void* data, int64_t size) {
@@ -184,9 +163,10 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
     display_list* list = list_of(node);
     if (request == control::colorant_query && list) // The groups around the list have their say, too.
         RETURN_IF_FAILED(list->store->open_spaces.answer(ctx, *static_cast<const colorant_query*>(data)));
-    if (passes_on(request))
+    const list_use use = use_in_cell(request);
+    if (use == list_use::pass)
         return dev_control_next(ctx, request, data, argument, node->next);
-    if (swallows(request) || !list)
+    if (use == list_use::drop || !list)
         return rip_status::ok;
     dl_store& s = *list->store;
     dl_follow_groups(ctx, list, request, data, argument);
