@@ -108,7 +108,7 @@ void CWrittenImage::announce(rip_context* ctx) const {
     if (int32_t number = softMaskNumber; number >= 0)
         check(dev_control(ctx, control::adapter_softmask, &number));
     if (std::vector<adapter_alternate> list = alternates; !list.empty())
-        check(dev_control(ctx, control::adapter_alternates, list.data(), std::ssize(list)));
+        check(dev_ask<control::adapter_alternates>(ctx, list));
     send(control::adapter_optional_content, layers.get());
     send(control::adapter_image_dictionary, entries.get());
     send(control::adapter_mask_dictionary, maskEntries.get());

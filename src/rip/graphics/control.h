@@ -6,11 +6,52 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 namespace rip {
 
+class ps_value;
+enum class tr_image_step : int32_t;
+struct adapter_alternate;
+struct adapter_image_repeat;
+struct adapter_marks;
+struct appearance_request;
+struct band_frame;
+struct cms_convert_request;
+struct colorant_query;
+struct colour_record;
+struct content_operator;
+struct content_reports;
+struct content_setting;
+struct device_point;
+struct display_list;
+struct dist_encoded_image;
+struct dist_form;
+struct dist_form_placement;
+struct drawn_soft_mask;
+struct form_record;
+struct function_record;
+struct glyph_bracket;
+struct icc_registration;
+struct marked_content;
+struct page_output;
+struct pattern_record;
+struct pdf_drawn_glyph;
+struct pdf_encryption_details;
+struct plane_format;
+struct profile_query;
+struct ps_dict;
+struct region;
+struct rip_matrix;
+struct rip_path;
+struct tr_blend_space;
+struct tr_group_params;
+struct tr_light_inks;
+struct tr_params;
+struct tr_repeated_cells;
+
 enum class control : int32_t {
-#define ROW(name, number, page, cell) name = number,
+#define ROW(name, number, record, page, cell) name = number,
 #include "rip/graphics/control.inc"
 #undef ROW
 };
@@ -22,6 +63,25 @@ enum class list_use : uint8_t {
     record,        // It is sent when the list is played.
     record_colour, // So it is, and the colour is sent anew before the next mark.
     own,           // It concerns the list itself: see list_control (pagelist.cpp) and form_control (formlist.cpp).
+};
+
+template<control> struct control_row;
+#define ROW(name, number, type, page, cell)                                                                            \
+    template<> struct control_row<control::name> { using record = type; };
+#include "rip/graphics/control.inc"
+#undef ROW
+template<control code> using control_record = typename control_row<code>::record;
+
+// This is what a device gets. Use dev_ask (device.h) to send a request.
+struct control_request {
+    control code;
+    void* data;   // the record, or null if the sender gives none
+    int64_t size; // of a record that lists copy; 0 for objects, which they keep by their address
+
+    // Returns the record of this request. It is null for any other, and where the sender gave none.
+    template<control expected> control_record<expected>* as() const {
+        return code == expected ? static_cast<control_record<expected>*>(data) : nullptr;
+    }
 };
 
 } // namespace rip

@@ -332,8 +332,7 @@ rip_status raster_job_install(rip_context* ctx, std::unique_ptr<raster_job> job,
     raster_job* taken = job.release(); // the chain's
     RETURN_IF_FAILED(whole_page ? pd_output_install(ctx, job_callbacks, taken, filters)
                                 : dl_page_output_install(ctx, job_callbacks, taken, memory, filters));
-    return dev_control(ctx, control::set_planes, planes.data(),
-                       static_cast<int64_t>(planes.size() * sizeof(plane_format)));
+    return dev_ask<control::set_planes>(ctx, std::span<const plane_format>(planes));
 }
 
 } // namespace rip
