@@ -109,9 +109,12 @@ int exitCodeOfException() {
 
 int reportFailure(const std::string& sourcePath) {
     printMessage(describeException());
+    const int exitCode = exitCodeOfException();
     if (const std::string wrongContent = describeWrongContent(sourcePath); !wrongContent.empty())
         printMessage(wrongContent);
-    return exitCodeOfException();
+    else if (exitCode == DIZ::errOpenPDF)
+        printMessage(sourcePath + " is too damaged to be opened");
+    return exitCode;
 }
 
 void printMessage(const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }

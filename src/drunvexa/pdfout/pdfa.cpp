@@ -49,6 +49,16 @@ void associateFile(CPDFDocumentStorage& storage, IPDFDictionary& annotation) {
     annotation.put("AF", IPDFArray::create({annotation.get("FS")}));
 }
 
+// The links of other formats have no colour, so that no frame shows. PDF/A-1 has such an entry only in RGB.
+void removeEmptyColor(const CPDFDocumentStorage& storage, IPDFDictionary& annotation) {
+    const auto color = storage.get<IPDFArray>(annotation, "C");
+    if (!color || color->getLength())
+        return;
+    annotation.remove("C");
+    const auto zero = IPDFInteger::create(0);
+    annotation.put("Border", IPDFArray::create({zero, zero, zero}));
+}
+
 class CPDFARules : public CStandardRules {
 public:
     using CStandardRules::CStandardRules;
@@ -237,13 +247,8 @@ void CPDFARules::applyStorageRules(CPDFDocumentStorage& storage) {
         if (annotation->get("AA") || (isField && annotation->get("A")))
             reportLoss(lossActions);
         annotation->remove("AA");
-        // The links of other formats have no colour, so that no frame shows. PDF/A-1 has such an entry only in RGB.
-        const auto color = storage.get<IPDFArray>(*annotation, "C");
-        if (m_version == ePDFA1b && color && !color->getLength()) {
-            annotation->remove("C");
-            const auto zero = IPDFInteger::create(0);
-            annotation->put("Border", IPDFArray::create({zero, zero, zero}));
-        }
+        if (m_version == ePDFA1b)
+            removeEmptyColor(storage, *annotation);
         if (isField)
             annotation->remove("A");
         if (pdfAPart(m_version) == 3 && m_options.retainEmbeddedFiles)
@@ -277,7 +282,8 @@ bool CPDFARules::settleClaims(CPDFDocumentStorage& storage, IXmp& xmp) {
     const CTagJudge::CVerdict verdict = m_tagJudge.judge(storage, listAnnotations(storage));
     if (verdict.isTagged && verdict.missing.empty()) {
         // The metadata, such as the notices of fonts, has texts without a language of their own.
-        if (!storage.get(*storage.getCatalog(), "Lang"))
+        const auto language = storage.get<IPDFString>(*storage.getCatalog(), "Lang");
+        if (!language || language->getValue().empty())
             storage.setCatalogEntry("Lang", verdict.language);
         for (const CPDFReference& page : storage.getPageList())
             if (storage.getPageAnnots(page)) // The tab key follows the structure.
