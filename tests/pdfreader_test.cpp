@@ -1290,6 +1290,15 @@ TEST_F(PdfListener, theOutputIntentBecomesTheDefaultProfile) {
     }
 }
 
+// The devices behind the cell are asked whether they take profiles, although its marks are only recorded.
+TEST_F(PdfListener, aPageInAPatternsCellHasItsProfiles) {
+    auto objects = onePage("/C cs 0 sc 0 0 8 4 re f", "/ColorSpace << /C [/ICCBased 5 0 R] >>");
+    objects.push_back(stream("/N 1", "a profile"));
+    run(PdfText(objects).withTable(), "listen << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 100 100] /XStep "
+                                      "100 /YStep 100 /PaintProc { pop pdf 1 PDFpage } >> matrix makepattern pop");
+    EXPECT_EQ(listener.told, "profile ");
+}
+
 // ----- bad files
 
 // Loops in files lead to errors or to pages that lack something.

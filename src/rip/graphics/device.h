@@ -276,11 +276,6 @@ template<control code> rip_status dev_ask(rip_context* ctx, dev_node* node) {
 }
 template<control code> rip_status dev_ask(rip_context* ctx) { return send_control(ctx, {code, nullptr, 0}); }
 
-// For senders that don't know the record's type.
-inline rip_status dev_control(rip_context* ctx, control code, void* data = nullptr, int64_t size = 0) {
-    return send_control(ctx, {code, data, size});
-}
-
 // Returns the first device from `node` on that has the operation and isn't disabled, or null.
 template<class Operation> dev_node* dev_find_taker(dev_node* node, Operation dev_class::*operation) {
     while (node && !(node->dev.*operation && node->dev.enabled()))

@@ -468,7 +468,7 @@ const compositor::channels& compositor::space_of(rip_context* ctx, int32_t famil
     const bool is_device = profile <= 0;
     if (is_device) {
         profile_query query{0, 0, -1};
-        if (!failed(dev_control(ctx, process.usual_profile, &query, sizeof query)))
+        if (!failed(send_control(ctx, {process.usual_profile, &query, sizeof query})))
             profile = query.index;
     }
     for (const auto& s : spaces)
