@@ -40,7 +40,7 @@ public:
         spaces.page_group_seen = true;
         return spaces;
     }
-    void follow(rip_context* ctx, control request, const void* data, int64_t size);
+    void follow(rip_context* ctx, const control_request& request);
     // `rangecheck` stands for the alternate colour.
     rip_status answer(rip_context* ctx, const colorant_query& query) const;
 
@@ -102,7 +102,7 @@ public:
     // backdrop. With `only_colours`, see band_compositing, marks of the page's own group don't wait for its end.
     void start(rip_context* ctx, bool over_marks, bool only_colours = false);
     bool active = false; // It is true from `start` to `finish`.
-    rip_status control(rip_context* ctx, rip::control request, const void* data, int64_t size);
+    rip_status control(rip_context* ctx, const control_request& request);
     tr_open_spaces open_spaces;
     // Puts the result into the page's planes.
     rip_status finish(rip_context* ctx);
