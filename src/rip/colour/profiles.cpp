@@ -58,45 +58,21 @@ lcms_handle open(const cms_profile& profile, cms_black_point black_point) {
     return handle;
 }
 
-// The library inverts a table of samples one by one, which takes longer than drawing a small page, and a formula at
-// once.
-void write_srgb_curves_as_formula(void* profile) {
-    constexpr int srgb_kind = 4;   // (a x + b)^g from d on, and c x below it
-    constexpr uint32_t fine = 256; // Curves of fewer samples may run otherwise between them.
-    const double g_a_b_c_d[] = {2.4, 1 / 1.055, 0.055 / 1.055, 1 / 12.92, 0.04045};
-    const std::unique_ptr<cmsToneCurve, decltype(&cmsFreeToneCurve)> formula(
-        cmsBuildParametricToneCurve(nullptr, srgb_kind, g_a_b_c_d), cmsFreeToneCurve);
-    const auto is_srgb = [&](const cmsToneCurve* curve) {
-        const uint32_t count = curve ? cmsGetToneCurveEstimatedTableEntries(curve) : 0;
-        for (uint32_t i = 0; i < count; ++i) {
-            const float exact = 65535 * cmsEvalToneCurveFloat(formula.get(), static_cast<float>(i) / (count - 1));
-            if (std::abs(cmsGetToneCurveEstimatedTable(curve)[i] - exact) > 1)
-                return false;
-        }
-        return count >= fine;
-    };
-    for (const cmsTagSignature tag : {cmsSigRedTRCTag, cmsSigGreenTRCTag, cmsSigBlueTRCTag})
-        if (formula && is_srgb(static_cast<const cmsToneCurve*>(cmsReadTag(profile, tag))))
-            cmsWriteTag(profile, tag, formula.get());
-}
-
 // Is the lightest value of the source's family far from white, as in a space of brightness and two colour differences?
-bool has_coloured_end(void* source, void* destination, const cms_transform_key& key, uint32_t flags) {
+bool has_coloured_end(const cms_transform_key& key) {
     if (key.source->colour_space == cmsSigLabData || key.destination->colour_space == cmsSigLabData)
         return false;
     const auto is_ink = [](const cms_profile& profile) {
         return profile.family > 3 || profile.colour_space == cmsSigCmyData;
     };
-    const std::unique_ptr<void, decltype(&cmsDeleteTransform)> exact(
-        cmsCreateTransform(source, cmsFormatterForColorspaceOfProfile(source, 2, false), destination,
-                           cmsFormatterForColorspaceOfProfile(destination, 2, false), key.intent,
-                           flags | cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE),
-        cmsDeleteTransform);
-    if (!exact)
+    cms_transform_key exact = key;
+    exact.samples = cms_samples::colour;
+    const std::shared_ptr<const cms_transform> transform = cms_find_transform(exact);
+    if (!transform)
         return false;
     std::array<uint16_t, cmsMAXCHANNELS> end, result{};
     end.fill(is_ink(*key.source) ? 0 : 0xFFFF);
-    cmsDoTransform(exact.get(), end.data(), result.data(), 1);
+    transform->run(end.data(), result.data(), 1);
     constexpr int far = 0x1000;
     const int white = is_ink(*key.destination) ? 0 : 0xFFFF;
     return std::any_of(result.begin(), result.begin() + key.destination->family,
@@ -111,8 +87,6 @@ std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
         memory.throw_if_refused();
         return nullptr;
     }
-    if (destination)
-        write_srgb_curves_as_formula(destination.get());
     uint32_t flags = key.black_point == cms_black_point::on ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
     const int32_t inputs = key.source->family;
     if (key.samples == cms_samples::colour)
@@ -122,7 +96,7 @@ std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
     else if (inputs >= 4)
         flags |= cmsFLAGS_GRIDPOINTS(inputs == 5 ? 13 : 17);
     // The library's tables make that value white all the same, and its neighbours paler.
-    if (!(flags & cmsFLAGS_NOOPTIMIZE) && destination && has_coloured_end(source.get(), destination.get(), key, flags))
+    if (!(flags & cmsFLAGS_NOOPTIMIZE) && destination && has_coloured_end(key))
         flags |= cmsFLAGS_NOWHITEONWHITEFIXUP;
     const uint32_t bytes = key.samples == cms_samples::image8 ? 1 : 2;
     const uint32_t from = cmsFormatterForColorspaceOfProfile(source.get(), bytes, false);
