@@ -101,23 +101,39 @@ template<class Run> void each_span(const region& r, const pixel_box& box, Run&& 
     }
 }
 
-// Finds the pixels whose colour is another one than before. Clear pixels have none, and go with those before them.
-void find_new_colours(const blend_source& source, size_t channels, int32_t count, std::vector<int32_t>& firsts) {
+// The colours of a run, without those that are the same as before. Clear pixels have none, and go with their
+// neighbours.
+struct run_colours {
+    int32_t count = 0;
+    uint16_t first[blend_run]; // the first pixel of each colour
+    uint16_t of[blend_run];    // the colour of each pixel
+
+    void find(const blend_source& source, size_t channels, int32_t pixels);
+};
+
+void run_colours::find(const blend_source& source, size_t channels, int32_t pixels) {
     uint16_t changes[blend_run] = {1};
-    for (int32_t i = 1; i < count; ++i)
+    for (int32_t i = 1; i < pixels; ++i)
         changes[i] = (source.alpha[i] != 0) != (source.alpha[i - 1] != 0);
     for (size_t c = 0; c < channels; ++c)
-        for (int32_t i = 1; i < count; ++i)
+        for (int32_t i = 1; i < pixels; ++i)
             changes[i] |= source.colour[c][i] ^ source.colour[c][i - 1];
-    const auto same = [&](int32_t a, int32_t b) {
+    const auto same = [&](uint16_t a, int32_t b) {
         return std::all_of(source.colour, source.colour + channels, [=](const uint16_t* c) { return c[a] == c[b]; });
     };
-    firsts.clear();
-    for (int32_t i = 0; i < count; ++i)
-        if (changes[i] && source.alpha[i] && (firsts.empty() || !same(firsts.back(), i)))
-            firsts.push_back(i);
-    if (firsts.empty())
-        firsts.push_back(0);
+    count = 0;
+    bool after_clear = false;
+    for (int32_t i = 0; i < pixels; ++i) {
+        if (changes[i]) {
+            const bool clear = source.alpha[i] == 0;
+            if (!clear && !(after_clear && count > 0 && same(first[count - 1], i)))
+                first[count++] = static_cast<uint16_t>(i);
+            after_clear = clear;
+        }
+        of[i] = static_cast<uint16_t>(std::max(count - 1, 0));
+    }
+    if (count == 0)
+        first[count++] = 0;
 }
 
 struct process_space {
@@ -612,7 +628,7 @@ rip_status compositor::end_group(rip_context* ctx, int32_t id) {
 
 // The memory of `convert`, which its callers keep from run to run.
 struct compositor::conversion {
-    std::vector<int32_t> firsts;
+    run_colours colours;
     std::vector<uint16_t> in, out, converted, lightened;
     std::vector<const uint16_t*> planes;
 };
@@ -647,17 +663,18 @@ void compositor::lighten(const channels& to, size_t count, conversion& room) {
 rip_status compositor::convert(rip_context* ctx, const layer& group, const layer& into, blend_source& source, int32_t n,
                                conversion& room) {
     const channels &from = *group.space, &to = *into.space;
-    auto& [firsts, in, out, converted, lightened, planes] = room;
+    auto& [colours, in, out, converted, lightened, planes] = room;
     const auto a = static_cast<size_t>(from.family), b = static_cast<size_t>(to.family), count = static_cast<size_t>(n);
     const auto spots = static_cast<size_t>(from.first_spot());
-    find_new_colours(source, spots, n, firsts);
-    in.assign(firsts.size() * a, level_full_light);
-    out.resize(firsts.size() * b);
+    colours.find(source, spots, n);
+    const auto different = static_cast<size_t>(colours.count);
+    in.assign(different * a, level_full_light);
+    out.resize(different * b);
     converted.resize(count * b);
     planes.assign(to.all.size(), nullptr);
     for (size_t c = 0; c < spots; ++c)
-        for (size_t i = 0; i < firsts.size(); ++i)
-            in[i * a + from.all[c].component] = std::min(source.colour[c][firsts[i]], level_full_light);
+        for (size_t i = 0; i < different; ++i)
+            in[i * a + from.all[c].component] = std::min(source.colour[c][colours.first[i]], level_full_light);
     cms_convert_request request{};
     request.source_family = from.family;
     request.source_profile = from.profile;
@@ -667,7 +684,7 @@ rip_status compositor::convert(rip_context* ctx, const layer& group, const layer
     request.output_family = to.family;
     request.output_profile = to.profile;
     request.output = out.data();
-    request.count = static_cast<int32_t>(firsts.size());
+    request.count = colours.count;
     // On the output's own inks, gray comes out of the group as it does from marks outside it.
     if (ctx->params.ignore_colour_correction_gray_to_cmyk && from.is_device && a == 1 && b == 4 && to.profile <= 0)
         request.source_profile = -1;
@@ -680,15 +697,11 @@ rip_status compositor::convert(rip_context* ctx, const layer& group, const layer
     }
     if (failed(status))
         return status;
-    for (size_t c = 0; c < b; ++c) {
-        uint16_t* const plane = converted.data() + c * count;
-        for (size_t i = 0; i < firsts.size(); ++i) {
-            const uint16_t level = out[i * b + c];
-            const int32_t from_pixel = i == 0 ? 0 : firsts[i], end = i + 1 < firsts.size() ? firsts[i + 1] : n;
-            std::fill(plane + from_pixel, plane + end,
-                      static_cast<uint16_t>(level + (level >= 32768 && level < blend_one)));
-        }
-    }
+    for (uint16_t& level : out)
+        level = static_cast<uint16_t>(level + (level >= 32768 && level < blend_one));
+    for (size_t c = 0; c < b; ++c)
+        for (size_t i = 0; i < count; ++i)
+            converted[c * count + i] = out[colours.of[i] * b + c];
     for (size_t c = 0; c < to.all.size() && !to.is_spot(to.all[c]); ++c)
         planes[c] = converted.data() + to.all[c].component * count;
     std::copy(source.colour + spots, source.colour + from.all.size(), planes.begin() + to.first_spot());
