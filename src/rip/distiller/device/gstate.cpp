@@ -5,7 +5,6 @@
 #include "rip/distiller/text/text.h"
 #include "rip/distiller/writer/serialise.h"
 #include "rip/graphics/gstate.h"
-#include "rip/kernel/domjob.h"
 
 #include <algorithm>
 #include <cmath>
