@@ -95,32 +95,32 @@ public:
     ps_task_loop(const ps_task_loop&) = delete;
     ps_task_loop& operator=(const ps_task_loop&) = delete;
 
-    // Returns false when the interpreter has to run first. Throws the error of the first task; nothing is left to do
-    // then, should the error's handler come back.
-    bool run() {
-        waits = false;
+    // Returns what the frame has to answer: `ok` at the end, and `again` when the interpreter has to run first. Throws
+    // the error of the first task; nothing is left to do then, should the error's handler come back.
+    rip_status run() {
+        answer = rip_status::ok;
         while (const ps_task::handle task = innermost) {
             task.resume();
-            if (waits)
-                return false;
+            if (answer != rip_status::ok)
+                return answer;
             if (task.done())
                 innermost = task.promise().waiting;
         }
         if (const std::exception_ptr error = std::exchange(first.coroutine.promise().error, nullptr))
             std::rethrow_exception(error);
-        return true;
+        return rip_status::ok;
     }
 
     void push(ps_task::handle task) {
         task.promise().loop = this;
         task.promise().waiting = std::exchange(innermost, task);
     }
-    void wait() { waits = true; }
+    void wait(rip_status reason) { answer = reason; }
 
 private:
     ps_task first;
     ps_task::handle innermost;
-    bool waits = false;
+    rip_status answer = rip_status::ok;
 };
 
 inline void ps_task::await_suspend(handle parent) { parent.promise().loop->push(coroutine); }
@@ -131,12 +131,23 @@ struct ps_answer {
 
     explicit ps_answer(rip_status answer) : status(answer) {}
     bool await_ready() const noexcept { return status != rip_status::again; }
-    void await_suspend(ps_task::handle task) const { task.promise().loop->wait(); }
+    void await_suspend(ps_task::handle task) const { task.promise().loop->wait(status); }
     rip_status await_resume() const {
         if (failed(status))
             throw ps_failure{status};
         return status;
     }
+};
+
+// Awaits the answer of a call whose error doesn't end the task: should the error's handler come back, the task goes on
+// with what follows.
+struct ps_step {
+    rip_status status;
+
+    explicit ps_step(rip_status answer) : status(answer) {}
+    bool await_ready() const noexcept { return status != rip_status::again && !failed(status); }
+    void await_suspend(ps_task::handle task) const { task.promise().loop->wait(status); }
+    rip_status await_resume() const { return status; }
 };
 inline ps_answer ps_task::promise_type::await_transform(rip_status answer) { return ps_answer(answer); }
 
@@ -150,7 +161,7 @@ rip_status ps_push_task(rip_context* ctx, ps_value marker, std::unique_ptr<Job> 
 
         ps_value run(cont_frame&) {
             try {
-                return loop.run() ? rip_status::ok : rip_status::again;
+                return loop.run();
             } catch (const ps_failure& failure) {
                 return failure.status;
             }
