@@ -166,11 +166,6 @@ rip_status ps_push_task(rip_context* ctx, ps_value marker, std::unique_ptr<Job> 
                 return failure.status;
             }
         }
-        bool cleanup(cont_frame&, cleanup_reason reason) {
-            if (reason != cleanup_reason::restore)
-                this->~task_frame();
-            return true;
-        }
     };
     static_assert(alignof(task_frame) <= 8);
     cont_frame* frame = ps_push_continuation(ctx, frame_run_of<task_frame>, frame_cleanup_of<task_frame>, 0, marker,

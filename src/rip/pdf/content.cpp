@@ -736,21 +736,16 @@ private:
 };
 // The local area of an "@PDFfileexec" frame.
 struct content_frame {
+    rip_context* ctx;
     pdf_exec_state state;
     content_runner runner;
     ps_task_loop loop;
 
     content_frame(cont_frame& frame, const pdf_exec_state& begun)
-        : state(begun), runner(frame, state), loop(runner.run()) {}
+        : ctx(frame.ctx), state(begun), runner(frame, state), loop(runner.run()) {}
+    ~content_frame() { exec_state_release(ctx, state); }
 
     ps_value run(cont_frame&) { return loop.run(); }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason != cleanup_reason::restore) {
-            exec_state_release(frame.ctx, state);
-            this->~content_frame();
-        }
-        return true;
-    }
 };
 
 } // namespace
