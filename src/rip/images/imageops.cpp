@@ -606,7 +606,7 @@ rip_status image_reader::run(colour_record* given) {
     if (!stencil && job->image.bits == 1 && ncomps == 1 &&
         !(job->colour.flags & (cspace_separation | cspace_devicen))) {
         int32_t bits = 1;
-        static_cast<void>(dev_control(ctx, control::image_one_bit_black, &bits));
+        static_cast<void>(dev_ask<control::image_one_bit_black>(ctx, bits));
     }
     auto* frame = ps_push_frame<image_frame>(ctx, 0, "@image"_n);
     if (!frame)

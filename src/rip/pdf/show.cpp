@@ -306,14 +306,14 @@ public:
             return;
         state.gs->transparency = of_text;
         static_cast<void>(pdf_transparency_state_flush(ctx, state, pdf_paints::both));
-        static_cast<void>(dev_control(ctx, control::type3_capture_end));
+        static_cast<void>(dev_ask<control::type3_capture_end>(ctx));
     }
     glyph_capture(const glyph_capture&) = delete;
     glyph_capture& operator=(const glyph_capture&) = delete;
 
     rip_status begin(pdf_drawn_glyph& glyph) {
         began = true;
-        RETURN_IF_FAILED(accepted(dev_control(ctx, control::type3_capture, &glyph, sizeof glyph)));
+        RETURN_IF_FAILED(accepted(dev_ask<control::type3_capture>(ctx, glyph)));
         state.gs->transparency = tr_made_plain(of_text);
         return pdf_transparency_state_flush(ctx, state, pdf_paints::both);
     }
@@ -679,10 +679,10 @@ private:
         bool in_place = false;
         for (size_t i = begin; i < end; ++i) {
             pdf_drawn_glyph glyph{&text.data(), text.procedures[i].code};
-            const rip_status wanted = co_await dev_control(ctx, control::type3_font, &glyph, sizeof glyph);
+            const rip_status wanted = co_await dev_ask<control::type3_font>(ctx, glyph);
             if (wanted == rip_status::handled) {
                 co_await capture_glyph(glyph);
-                co_await dev_control(ctx, control::type3_font, &glyph, sizeof glyph);
+                co_await dev_ask<control::type3_font>(ctx, glyph);
             }
             if (i == begin)
                 in_place = glyph.is_drawn_in_place;
@@ -723,7 +723,7 @@ private:
         if (!procedure)
             co_return;
         if (dev_text_possible(ctx)) {
-            co_await accepted(dev_control(ctx, control::type3_procedure_begin));
+            co_await accepted(dev_ask<control::type3_procedure_begin>(ctx));
             is_announced = true;
         }
         state.glyph_group = state.document->composited && !is_hidden ? &in_group : nullptr;
@@ -765,7 +765,7 @@ private:
         const rip_status status = pdf_end_mark_group(ctx, state, in_group);
         if (failed(status) || !std::exchange(is_announced, false))
             return status;
-        return accepted(dev_control(ctx, control::type3_procedure_end));
+        return accepted(dev_ask<control::type3_procedure_end>(ctx));
     }
 
     rip_context* ctx;
@@ -899,7 +899,7 @@ rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
         return ctx->params.repair_broken_pdf ? rip_status::ok : rip_status::undefined;
     // The mode is that of the text around. A glyph may be kept, and so looks the same in every mode.
     state->gs->text.render_mode = 0;
-    RETURN_IF_FAILED(accepted(dev_control(ctx, control::type3_capture_glyph, metrics, operands)));
+    RETURN_IF_FAILED(accepted(dev_ask<control::type3_capture_glyph>(ctx, {metrics, static_cast<size_t>(operands)})));
     if (pdf_kept_glyph* kept = state->parent->kept_glyph) {
         const dev_node* before = ctx->gs->device_chain;
         RETURN_IF_FAILED(kept->begin(ctx, {metrics, static_cast<size_t>(operands)}));

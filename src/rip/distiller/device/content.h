@@ -163,7 +163,7 @@ dist_content& dist_own_content(const dev_node* node);
 rip_path* dist_node_path(const dev_node* node);
 // Returns the content of the first distiller device from `node` on, or null when there is no such device.
 dist_content* dist_chain_content(const dev_node* node);
-rip_status dist_dev_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node);
+rip_status dist_dev_control(rip_context* ctx, const control_request& request, dev_node* node);
 
 // ----- marks
 
