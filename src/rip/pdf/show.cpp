@@ -78,8 +78,9 @@ struct placed_procedure {
 struct text_layout {
     rip_context* ctx;
     pdf_exec_state& state;
-    ps_value font;                   // counted
-    std::vector<shown_glyph> glyphs; // their fonts are counted
+    ps_holder font;
+    std::vector<ps_owner<font_instance*>> sizes; // These keep the fonts of the glyphs.
+    std::vector<shown_glyph> glyphs;
     std::vector<placed_procedure> procedures;
     struct run {
         std::span<const uint8_t> text;
@@ -88,22 +89,14 @@ struct text_layout {
     };
     std::vector<run> runs;       // one for each string, or for each glyph
     bool glyph_by_glyph = false; // each is filled and stroked before the next, which may cover it or show it through
-    ps_value text;               // counted
-    rip_matrix matrix;           // from text space, with the horizontal scaling, to device space
-    device_point end;            // where the next glyph goes, in device space
+    ps_holder text;
+    rip_matrix matrix; // from text space, with the horizontal scaling, to device space
+    device_point end;  // where the next glyph goes, in device space
 
     text_layout(rip_context* c, pdf_exec_state& s, ps_value t)
-        : ctx(c), state(s), font(ps_ref(s.gs->text.font)), text(ps_ref(t)) {}
-    ~text_layout() {
-        for (const shown_glyph& g : glyphs)
-            ps_unref(ctx, g.font);
-        ps_unref(ctx, font);
-        ps_unref(ctx, text);
-    }
-    text_layout(const text_layout&) = delete;
-    text_layout& operator=(const text_layout&) = delete;
+        : ctx(c), state(s), font(ps_share(c, s.gs->text.font)), text(ps_share(c, t)) {}
 
-    const pdf_font_data& data() const { return *font.as<pdf_font>()->data; }
+    const pdf_font_data& data() const { return *font.get().as<pdf_font>()->data; }
 
     struct painting {
         bool fills, strokes, clips;
@@ -140,10 +133,10 @@ struct text_layout {
         mtx_concat(matrix, {own.scale * 0.01F, 0, 0, 1, 0, 0}, line);
         advance({});
         if (ps_is_string(text))
-            return add(text.as<ps_string>());
+            return add(text.get().as<ps_string>());
         if (!ps_is_array(text))
             return rip_status::typecheck;
-        for (ps_value item : *text.as<ps_array>()) {
+        for (ps_value item : *text.get().as<ps_array>()) {
             rip_status status = rip_status::ok;
             if (float by; ps_get_float(item, &by)) {
                 by *= -0.001F * own.size;
@@ -236,8 +229,8 @@ private:
                                         {m.a * wide, m.b * wide, m.c * size, m.d * size, 0, 0});
                     if (!sized)
                         return rip_status::VMerror;
+                    sizes.push_back(ps_share(ctx, sized));
                 }
-                ps_ref(sized);
                 glyphs.push_back({sized, c.glyph.glyph, place_of(c)});
             }
             runs.back().end = placed();
@@ -493,18 +486,16 @@ private:
             co_await outlines(runs, path, clips);
         } else if (!is_blank(runs)) {
             co_await show_by_postscript(runs, show_purpose::outline);
-            ps_ref(ctx->gs->path);
-            const ps_holder traced(ctx, ctx->gs->path);
+            const ps_owner traced = ps_share(ctx, ctx->gs->path);
             co_await gs_pop(ctx);
-            co_await append_subpaths(ctx, path, traced.get().as<rip_path>());
+            co_await append_subpaths(ctx, path, traced);
         }
     }
 
     ps_task stroke_runs(run_list runs) {
-        rip_path* path = path_new(ctx, 64);
+        const ps_owner path(ctx, path_new(ctx, 64));
         if (!path)
             throw ps_failure{rip_status::VMerror};
-        const ps_holder held(ctx, path);
         co_await add_outlines(runs, path, false);
         if (!path->empty())
             co_await accepted(send_stroked_path(ctx, path, fill_rule::stroke));
@@ -575,11 +566,10 @@ private:
         return m;
     }
 
-    // Gives the procedure that draws the glyph, as a new reference, or nothing when there is nothing to draw.
-    rip_status find_procedure(uint32_t code, const rip_matrix& m, ps_value& procedure) {
+    // Gives the procedure that draws the glyph, if there is anything to draw.
+    rip_status find_procedure(uint32_t code, const rip_matrix& m, ps_holder& procedure) {
         const pdf_font_data& font = text.data();
         pdf_document* doc = state.document;
-        procedure = rip_status::ok;
         const ps_value name = font.names[code];
         if (!name.is_name())
             return rip_status::ok;
@@ -599,7 +589,7 @@ private:
         const ps_value made = pdf_form_paintproc_new(ctx, doc, stream, resources, ps_null, false);
         if (made.is_error())
             return made.status();
-        procedure = made;
+        procedure = {ctx, made};
         return rip_status::ok;
     }
 
@@ -623,19 +613,17 @@ private:
         font_instance* sized = font_scaled(ctx, font.bitmaps, {m.a * size, m.b * size, m.c * size, m.d * size, 0, 0});
         if (!sized)
             throw ps_failure{rip_status::VMerror};
-        for (const placed_procedure& p : text.procedures) {
-            ps_ref(sized);
+        text.sizes.push_back(ps_share(ctx, sized));
+        for (const placed_procedure& p : text.procedures)
             text.glyphs.push_back({sized, p.code, p.at});
-        }
     }
 
     ps_task look_for_bitmap(uint32_t code) {
         bitmap_search search(ctx, state, bitmaps_of(text.data()), code);
         co_await search.begin();
         const rip_matrix m = glyph_to_em(pdf_bitmap_glyphs::capture_size);
-        ps_value procedure;
+        ps_holder procedure;
         co_await find_procedure(code, m, procedure);
-        const ps_holder held(ctx, procedure);
         if (procedure) {
             co_await run_apart(m, [&] {
                 RETURN_IF_FAILED(push_dots_device(ctx, search.dots));
@@ -694,9 +682,8 @@ private:
     ps_task capture_glyph(pdf_drawn_glyph& glyph) {
         // The numbers of a glyph that is minute here would have no room for its shape.
         const rip_matrix m = glyph_to_em(device_capture_size);
-        ps_value procedure;
+        ps_holder procedure;
         co_await find_procedure(glyph.code, m, procedure);
-        const ps_holder held(ctx, procedure);
         if (!procedure)
             co_return;
         {
@@ -717,9 +704,8 @@ private:
             if (offered != rip_status::ok)
                 co_return;
         }
-        ps_value procedure;
+        ps_holder procedure;
         co_await find_procedure(glyph.code, m, procedure);
-        const ps_holder held(ctx, procedure);
         if (!procedure)
             co_return;
         if (dev_text_possible(ctx)) {
