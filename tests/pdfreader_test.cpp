@@ -942,6 +942,16 @@ TEST_F(PdfReader, runsFontProgramsThatCannotBeRead) {
         EXPECT_TRUE(show(boxProgram(true, mischief)).starts_with("%%[ Warning, font has invalid")) << mischief;
 }
 
+// Subsets leave characters out on purpose.
+TEST_F(PdfReader, anotherFontShowsCharactersThatDamageHasTaken) {
+    const auto show = [this](bool isSound) {
+        return draw(pageWithFont("/F 40 Tf 0 -10 Td (I) Tj", boxFont + " /Encoding /WinAnsiEncoding",
+                                 stream("/Filter /FlateDecode", flate(boxProgram(false), isSound))));
+    };
+    EXPECT_EQ(show(true), blankRows + "........\n");
+    EXPECT_NE(show(false).find("##"), std::string::npos);
+}
+
 // The width of the box, 1000, is twice the number that the charstring gives to the font's own procedure.
 TEST_F(PdfReader, runsTheProceduresThatCharstringsCall) {
     const std::string box(

@@ -31,7 +31,7 @@ const CEDLU32String silentText(1, U'\0');
 // Where several glyphs stand for one text, the font library gives it to none of them. Here the first one gets it, and
 // PDF tells that the others add nothing, since readers would guess at their text.
 void restoreClusterTexts(const IDOMGlyphs& run, std::vector<IDOMGlyph::Data>& glyphs, const CPageContext& page) {
-    if (run.getIndices().find(':') == CEDLString::npos)
+    if (std::ranges::none_of(glyphs, [](const IDOMGlyph::Data& glyph) { return glyph.characters.empty(); }))
         return;
     const shared_ptr<IGlyphsClusters> clusters = run.getClusters();
     size_t first = 0;

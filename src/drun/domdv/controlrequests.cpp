@@ -247,9 +247,8 @@ Answer answerAboutDrawnGlyph(const CRequest& request) {
                          font->needsGlyph(glyph.code));
     }
     case control::type3_capture: {
-        const auto& glyph = request.get<control::type3_capture>();
         const shared_ptr<CDomDvInstance> capture =
-            CDomType3GlyphDvInstance::create(node.device, node.device->getFont(*glyph.font), glyph.code);
+            CDomType3GlyphDvInstance::create(node.device, request.get<control::type3_capture>());
         node.around = std::exchange(node.instance, capture);
         return rip_status::ok;
     }

@@ -284,6 +284,8 @@ rip_status show_job::add_program_glyph(const text_code& c) {
     if (c.record()->untold_stand_in && purpose != show_purpose::measure)
         tell_stand_in(ctx, c);
     const glyph_layout layout = layout_of(ctx, c);
+    if (layout.is_damaged && c.glyph != 0 && purpose != show_purpose::measure)
+        rip_report_loss(ctx, loss_damaged_glyphs, font_text_entry(ctx, c.font, "FontName"_n));
     const device_point from = pen_of_glyph();
     const device_point origin = from + device_point{c.matrix.tx, c.matrix.ty} + layout.device_offset(c);
     const device_point by = step(device_advance(c, layout));

@@ -25,8 +25,6 @@ namespace rip {
 namespace {
 
 constexpr rip_loss loss_damaged_font{"font is damaged; another one was used", "fonts are damaged; others were used"};
-constexpr rip_loss loss_damaged_glyphs{"font is damaged; some of its characters could not be drawn",
-                                       "fonts are damaged; some of their characters could not be drawn"};
 constexpr rip_loss loss_unknown_font{"font is used but not defined; another one was used",
                                      "fonts are used but not defined; others were used"};
 constexpr rip_loss loss_no_font{"font is not embedded and no other is installed; its text was left out",
@@ -201,7 +199,7 @@ private:
         const bool vertical = font_data.codes && font_data.codes->vertical;
         font_instance* sized = nullptr;
         float stretch = 1;
-        bool from_fallback = false, lacks_glyphs = false;
+        bool from_fallback = false, lacks_glyphs = false, has_replaced = false;
         std::span<const uint8_t> rest(string->bytes, string->length);
         const auto place_of = [&](const pdf_font_data::character& c) -> device_point {
             const device_point back = mtx_distance(m, {c.origin.x * size, c.origin.y * size});
@@ -220,7 +218,8 @@ private:
             } else if (font_data.shown_by) {
                 procedures.push_back({c.cid, place_of(c)});
             } else {
-                lacks_glyphs |= c.glyph.missing || font_data.is_damaged(c.glyph.glyph);
+                has_replaced |= font_data.embedded && c.glyph.from_fallback;
+                lacks_glyphs |= c.glyph.missing || (!c.glyph.from_fallback && font_data.is_damaged(c.glyph.glyph));
                 if (!sized || stretch != c.glyph.stretch || from_fallback != c.glyph.from_fallback) {
                     stretch = c.glyph.stretch;
                     from_fallback = c.glyph.from_fallback;
@@ -240,6 +239,8 @@ private:
             advance(vertical ? device_point{0, c.advance.y * size + extra}
                              : device_point{c.advance.x * size + extra, 0});
         }
+        if (has_replaced && own.render_mode != 3)
+            rip_report_loss(ctx, loss_damaged_font, font_data.shown_name());
         tell_losses(lacks_glyphs);
         return rip_status::ok;
     }
