@@ -144,6 +144,12 @@ TEST_F(PageDevice, PoliciesDecideOnWhatTheDeviceLacks) {
     }
 }
 
+TEST_F(PageDevice, ASheetIsTurnedForALargerPageOfTheOtherOrientation) {
+    EXPECT_EQ(run(device("fileband;format=discard", "/PageSize [50 100] /Policies << /PageSize 5 >>") +
+                  "matrix currentmatrix == clippath pathbbox 4 array astore =="),
+              "[ 1 0 0 1 0 0 ] \n[ 0 0 4 8 ] \n"); // The device has sheets of 8 by 4 points.
+}
+
 // Policy 2 asks the host, for media, trays, and the keys that only the device knows.
 TEST_F(PageDevice, TheHostSettlesPolicyTwo) {
     static int32_t answer;

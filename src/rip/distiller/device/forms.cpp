@@ -96,10 +96,7 @@ rip_status dist_form_paint(dist_content& content, dist_form& form, const rip_mat
     if (form.soft_mask_id > 0) {
         dist_dict entries = form.soft_mask;
         entries["G"] = form.object;
-        dist_object* mask = nullptr;
-        RETURN_IF_FAILED(dist_obj_shared(content.state, std::move(entries), mask));
-        dist_soft_mask_define(content.state, form.soft_mask_id, *mask, user_space);
-        return rip_status::ok;
+        return dist_soft_mask_define(content.state, form.soft_mask_id, std::move(entries), user_space);
     }
     auto [x0, y0, x1, y1] = form.bbox;
     if (mtx_transform_rect(to_device, x0, y0, x1, y1) && dist_clipped_away(content, {x0, x1, y0, y1}))

@@ -267,9 +267,7 @@ rip_status dist_group_finish(dist_content& outer, dist_content& form) {
     RETURN_IF_FAILED(dist_form_write(state, object));
     if (group->is_mask) {
         group->mask["G"] = object;
-        dist_object* mask = nullptr;
-        RETURN_IF_FAILED(dist_obj_shared(state, std::move(group->mask), mask));
-        dist_soft_mask_define(state, group->mask_id, *mask, form.to_device);
+        RETURN_IF_FAILED(dist_soft_mask_define(state, group->mask_id, std::move(group->mask), form.to_device));
         return rip_status::handled;
     }
     RETURN_IF_FAILED(dist_mark_begin(outer));
