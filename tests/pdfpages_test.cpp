@@ -2562,11 +2562,13 @@ TEST_F(PdfPages, theStreamsOfAPageAreOne) {
     EXPECT_EQ(told, "");
 
     // What damage has made of one costs none of the others.
-    const std::string jumble = cells(1) + "7cc TD (su) 0.0.u0 TD (ns) 5 y A0 TD 0 0 80 10 re f 0 0 m";
-    objects = onePage(cells(0), {stream("/Filter /FlateDecode", flate(jumble, false)), stream("", cells(2))});
-    objects[2] = "<< /Type /Page /Parent 2 0 R /Contents [4 0 R 6 0 R 7 0 R] /Resources 5 0 R >>";
-    EXPECT_EQ(cellsOf(render(objects)), "KKK.....");
-    EXPECT_NE(told, "");
+    for (const char* damage : {"7cc TD (su) 0.0.u0 TD (ns) 5 y A0 TD 0 0 80 10 re f 0 0 m", "(open", "<012"}) {
+        objects =
+            onePage(cells(0), {stream("/Filter /FlateDecode", flate(cells(1) + damage, false)), stream("", cells(2))});
+        objects[2] = "<< /Type /Page /Parent 2 0 R /Contents [4 0 R 6 0 R 7 0 R] /Resources 5 0 R >>";
+        EXPECT_EQ(cellsOf(render(objects)), "KKK.....") << damage;
+        EXPECT_NE(told, "");
+    }
 }
 
 TEST_F(PdfPages, rareObjectsAreRead) {
