@@ -35,6 +35,11 @@ public:
         if (step == file_step::failed && rip::failed(pdf_tolerate(ctx, rip_status::ioerror, loss_content)))
             return fail(ctx, "Damaged content stream");
         ends_strings = filter_met_damage(source_file());
+        if (pdf_exec_state* state = pdf_current_exec(ctx)) {
+            state->lost_part_end |= step == file_step::failed || source()->cut_short;
+            if (!state->lost_part_end)
+                pdf_note_part(ctx, *state);
+        }
         if (std::exchange(source()->cut_short, false))
             rip_report_loss(ctx, loss_content);
         while (next < streams->length) {
