@@ -30,13 +30,13 @@ rip_status append_subpaths(rip_context* ctx, rip_path* target, rip_path* source)
 
 namespace {
 
-// What both devices keep. The references are counted.
+// What both devices keep.
 struct glyph_device_state {
-    rip_path* path = nullptr; // of the next fill or stroke; or else `shape`
-    region* shape = nullptr;
+    ps_owner<rip_path*> path; // of the next fill or stroke; or else `shape`
+    ps_owner<region*> shape;
     fill_rule rule = fill_rule::nonzero;
 
-    rip_path* target = nullptr; // "@charpath"
+    ps_owner<rip_path*> target; // "@charpath"
 
     std::shared_ptr<mask_capture> capture; // "@cache"
     rip_matrix image_matrix;               // from mask samples to pixels that count from the glyph's origin
@@ -53,32 +53,26 @@ rip_status open_glyph_device(rip_context*, dev_node* node) {
     return rip_status::ok;
 }
 
-rip_status close_glyph_device(rip_context* ctx, dev_node* node) {
-    const std::unique_ptr<glyph_device_state> state(
-        static_cast<glyph_device_state*>(std::exchange(node->data, nullptr)));
-    if (state) {
-        ps_unref(ctx, state->path);
-        ps_unref(ctx, state->shape);
-        ps_unref(ctx, state->target);
-    }
+rip_status close_glyph_device(rip_context*, dev_node* node) {
+    delete static_cast<glyph_device_state*>(std::exchange(node->data, nullptr));
     return rip_status::ok;
 }
 
 rip_status keep_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
-    ps_unref(ctx, std::exchange(state_of(node).shape, nullptr));
+    state_of(node).shape = {};
     return dev_keep_path<glyph_device_state>(ctx, path, rule, node);
 }
 
 rip_status keep_region(rip_context* ctx, region* shape, dev_node* node) {
     glyph_device_state& state = state_of(node);
-    ps_unref(ctx, std::exchange(state.path, nullptr));
-    ps_unref(ctx, std::exchange(state.shape, region_share(ctx, shape)));
+    state.path = {};
+    state.shape = {ctx, region_share(ctx, shape)};
     return state.shape ? rip_status::ok : rip_status::VMerror;
 }
 
 // The devices below never hear of the glyphs and recordings within a glyph that they don't see.
-rip_status glyph_device_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
-    switch (code) {
+rip_status glyph_device_control(rip_context* ctx, const control_request& request, dev_node* node) {
+    switch (request.code) {
     case control::glyph_begin:
     case control::glyph_end:
     case control::form_cached:
@@ -87,12 +81,12 @@ rip_status glyph_device_control(rip_context* ctx, control code, void* data, int6
         if (const mask_capture* c = state_of(node).capture.get(); c && c->entry) {
             const auto x = static_cast<float>(c->x + c->entry->x0), y = static_cast<float>(c->y + c->entry->y0);
             rip_path* box = path_seg_alloc(ctx, x, y, x + c->entry->width, y + c->entry->height);
-            *static_cast<rip_path**>(data) = box;
+            *request.as<control::initial_clip>() = box;
             return box ? rip_status::ok : rip_status::VMerror;
         }
         [[fallthrough]];
     default:
-        return null_device.control(ctx, code, data, argument, node);
+        return null_device.control(ctx, request, node);
     }
 }
 
@@ -292,13 +286,13 @@ rip_status dots_data(rip_context*, image_record* image, dev_node* node) {
     return rip_status::ok;
 }
 
-rip_status dots_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
+rip_status dots_control(rip_context* ctx, const control_request& request, dev_node* node) {
     dots_capture& dots = *state_of(node).dots;
-    constexpr int64_t operands_of_d1 = 6;
-    if (code == control::type3_capture_glyph)
-        dots.has_colour_of_text = argument == operands_of_d1;
-    dots.has_more |= tr_makes_transparent(code, data, argument);
-    return glyph_device_control(ctx, code, data, argument, node);
+    constexpr size_t operands_of_d1 = 6;
+    if (const auto* operands = request.as<control::type3_capture_glyph>())
+        dots.has_colour_of_text = operands->size() == operands_of_d1;
+    dots.has_more |= tr_makes_transparent(request);
+    return glyph_device_control(ctx, request, node);
 }
 
 } // namespace
@@ -315,7 +309,7 @@ rip_status push_cache_device(rip_context* ctx, std::shared_ptr<mask_capture> cap
         return status;
     state_of(ctx->gs->device_chain).capture = std::move(capture);
     rip_path* box = nullptr;
-    if (rip_status status = dev_control(ctx, control::initial_clip, &box); failed(status))
+    if (rip_status status = dev_ask<control::initial_clip>(ctx, box); failed(status))
         return status;
     const ps_holder held(ctx, box);
     return gs_clip_set_path(ctx, box, fill_rule::nonzero);
@@ -345,8 +339,7 @@ rip_status push_charpath_device(rip_context* ctx, rip_path* target, bool outline
     device.stroke = outline_strokes ? append_stroke_outline : append_kept_path;
     if (rip_status status = dev_push(ctx, device); failed(status))
         return status;
-    ps_ref(target);
-    state_of(ctx->gs->device_chain).target = target;
+    state_of(ctx->gs->device_chain).target = ps_share(ctx, target);
     return rip_status::ok;
 }
 

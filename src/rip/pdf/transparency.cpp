@@ -87,7 +87,7 @@ rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state,
         return rip_status::ok;
     state.sent = params;
     state.sent_any = true;
-    return accepted(dev_control(ctx, control::transparency_params, &state.sent, sizeof(tr_params)));
+    return accepted(dev_ask<control::transparency_params>(ctx, state.sent));
 }
 
 rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, ps_value value) {
@@ -226,20 +226,13 @@ struct group_begin_frame {
         return true;
     }
 
-    // The marks of the group itself follow at once, without the steps that paint a backdrop.
-    void skip_backdrop() {
-        next = done;
-        if (state->stage == content_stage::group_backdrop)
-            state->stage = content_stage::save_form;
-    }
-
     rip_status advance(rip_context* ctx) {
         switch (next) {
         case save:
             next = read;
             RETURN_IF_FAILED(gs_push(ctx));
             if (!state->transparent())
-                skip_backdrop();
+                next = done;
             return rip_status::ok;
         case read:
             next = introduce_space;
@@ -260,20 +253,18 @@ struct group_begin_frame {
                 state->gs->transparency = tr_made_plain(state->gs->transparency);
             RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state, pdf_paints::fill));
             state->sent_any = false;
-            return accepted(dev_control(ctx, control::group_begin, &params, sizeof params));
+            return accepted(dev_ask<control::group_begin>(ctx, params));
         case enter:
             next = transfer;
             return enter_group(ctx);
         case transfer:
-            next = backdrop;
-            if (!soft_mask) {
-                skip_backdrop();
+            next = soft_mask ? backdrop : done;
+            if (!soft_mask)
                 return rip_status::ok;
-            }
             return pdf_tolerate(ctx, send_mask_function(ctx), loss_setting);
         case backdrop:
             if (!ps_is_array(colours) || by_alpha || !space_code) {
-                skip_backdrop();
+                next = done;
                 return rip_status::ok;
             }
             if (const rip_status status = pdf_mark_transfer(ctx, *state, true); status != rip_status::ok)
@@ -282,9 +273,8 @@ struct group_begin_frame {
             return set_backdrop(ctx);
         case backdrop_set: {
             next = done;
-            const rip_status status = dev_control(ctx, control::group_backdrop_done);
-            if (status == rip_status::handled)
-                skip_backdrop();
+            const rip_status status = dev_ask<control::group_backdrop_done>(ctx);
+            state->has_backdrop = status != rip_status::handled;
             return accepted(status);
         }
         case done:
@@ -404,7 +394,7 @@ struct group_begin_frame {
             colour_record colour{};
             colour.space = space;
             colour.flags = static_cast<uint32_t>(space_code);
-            RETURN_IF_FAILED(accepted(dev_control(ctx, control::group_colour, &colour, sizeof colour)));
+            RETURN_IF_FAILED(accepted(dev_ask<control::group_colour>(ctx, colour)));
         }
         RETURN_IF_FAILED(gs_push(ctx));
         ctx->gs->saved->kind = saved_kind::replay;
@@ -429,15 +419,16 @@ struct group_begin_frame {
         RETURN_IF_FAILED(function_create(ctx, function, compiled));
         if (compiled->inputs() != 1 || compiled->outputs != 1)
             return rip_status::rangecheck;
-        std::array<uint16_t, 257> table;
-        for (size_t i = 0; i < table.size(); ++i) {
+        uint16_t table[257];
+        for (size_t i = 0; i < std::size(table); ++i) {
             const float in = static_cast<float>(i) / 256;
             float out = 0;
             RETURN_IF_FAILED((*compiled)(&in, &out));
             table[i] = static_cast<uint16_t>(std::round(std::clamp(out, 0.0F, 1.0F) * 32768));
         }
-        RETURN_IF_FAILED(accepted(dev_control(ctx, control::softmask_transfer, table.data(), sizeof table)));
-        return accepted(dev_control(ctx, control::softmask_transfer_function, pdf_dict_of(function)->represents));
+        RETURN_IF_FAILED(accepted(dev_ask<control::softmask_transfer>(ctx, table)));
+        return accepted(dev_ask<control::softmask_transfer_function>(
+            ctx, *static_cast<const function_record*>(pdf_dict_of(function)->represents)));
     }
 
     // The current colour, which is painted over the whole mask.
@@ -478,7 +469,7 @@ struct group_end_frame {
             if (state->flags & exec_group_untold)
                 return rip_status::ok;
             state->sent_any = false; // devices go back to what was in force before the group
-            return accepted(dev_control(ctx, control::group_end, &mask, sizeof mask));
+            return accepted(dev_ask<control::group_end>(ctx, mask));
         case restore:
             next = announce;
             return gs_pop(ctx);

@@ -11,7 +11,7 @@ struct xlat_node {
     std::shared_ptr<xlat_job> job;       // It is declared first, because it has to outlive the canvas.
     std::unique_ptr<xlat_canvas> canvas; // It is null in the page device, which draws on the job's page.
     std::shared_ptr<void> capture;       // A capturing device keeps its own data here.
-    rip_path* path = nullptr;            // The next fill or stroke paints this path. The reference is counted.
+    ps_owner<rip_path*> path;            // The next fill or stroke paints this path.
     fill_rule rule = fill_rule::nonzero;
     bool stands_in = false; // The page device has registered the devices that stand in for the engine's.
 };
@@ -29,7 +29,7 @@ xlat_node& xlat_node_attach(dev_node* node, xlat_job& job, xlat_canvas_kind kind
                             bool takes_colour);
 rip_status xlat_dev_close(rip_context* ctx, dev_node* node);
 // Answers the control requests that all of the translator's devices share, and hands the others on.
-rip_status xlat_dev_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node);
+rip_status xlat_dev_control(rip_context* ctx, const control_request& request, dev_node* node);
 
 // Carries out an executable name that no dictionary defines. Returns `ok` if the name is none of the translator's.
 rip_status xlat_named_request(dev_node* node, ps_value name);
