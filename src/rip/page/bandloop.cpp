@@ -8,10 +8,10 @@
 #include "rip/colour/colour.h"
 #include "rip/displaylist/devices.h"
 #include "rip/displaylist/player.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
 #include "rip/page/page.h"
-#include "rip/page/pagedevice.h"
 #include "rip/raster/band_writer.h"
 #include "rip/raster/levels.h"
 
