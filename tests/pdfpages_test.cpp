@@ -4,12 +4,14 @@
 #include "psinstance.h"
 
 #include "common/libcmm/colormanager.h"
+#include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
 #include "controller/losses.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/nodes/dompage.h"
 #include "dom/resources/domiccprofile.h"
+#include "dom/resources/domimage.h"
 #include "drunvexa/assembly.h"
 #include "drunvexa/document.h"
 #include "drunvexa/drunrender.h"
@@ -23,6 +25,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
+#include <cstring>
 #include <numeric>
 #include <set>
 
@@ -1346,6 +1349,24 @@ TEST_F(PdfPages, theThinnestLinesOfAFineMaskStay) {
     EXPECT_TRUE(pixels == renderDirectly(objects));
 }
 
+// Each pixel has eight samples of the mask in each direction, of which every fourth is set.
+TEST_F(PdfPages, aScreenInAFineMaskIsAnEvenToneOnSmoothedPages) {
+    std::string rows;
+    for (int row = 0; row < 160; ++row)
+        for (int byte = 0; byte < 160; ++byte)
+            rows += row % 4 ? "00" : "88";
+    const std::string screen = image(1280, 160, "/ImageMask true /BitsPerComponent 1 /Decode [1 0]", rows);
+    for (const Objects& objects : {Objects{screen}, {image(1, 1, gray + "/Mask 7 0 R", "00"), screen}}) {
+        const auto content = open(PdfText(onePage(overPage + "/A Do", objects)).withTable())->getPage(0)->getContent();
+        const auto frame = renderer->renderAntiAliased(content, 144, 3)->getImageFrame(root.get());
+        std::vector<uint8_t> row(frame->getRowBytes());
+        for (uint32_t y = 0; y < frame->getHeight(); ++y) {
+            frame->readScanLine(row.data(), row.size());
+            ASSERT_EQ(std::ranges::count(row, 239), std::ssize(row)) << y;
+        }
+    }
+}
+
 // Profiles have their own ideas of black, so these functions act where colours aren't managed.
 TEST_F(PdfPages, blackIsGeneratedAndUndercolourRemovedAsThePageSays) {
     const auto functions = [](const std::string& black, const std::string& removed) {
@@ -1591,6 +1612,23 @@ TEST_F(PdfPages, aGroupBlendsInItsOwnProfile) {
         EXPECT_EQ(cellsOf(render(objects)), "Rk......");
         EXPECT_EQ(cellsOf(renderDirectly(objects, setup, "fileband;cc")), "Rk......");
     }
+}
+
+// On the way from another press, black text would take four inks. So a group that has some blends in the output's.
+TEST_F(PdfPages, aGroupBlendsInTheProfileOfItsPressUnlessItHasOtherInks) {
+    const std::string profile =
+        stream("/N 4", platform::read_bytes("/usr/share/color/icc/ghostscript/default_cmyk.icc"));
+    const std::string own = "/A gs /Press cs 0 0 0 1 sc" + cells(0), other = "0 0 0 1 k" + cells(1);
+    const auto blackOf = [&](const std::string& content) {
+        Objects objects =
+            onePage(content, {"<< /ca 0.5 >>", profile}, "/Group << /S /Transparency /I true /CS [/ICCBased 7 0 R] >>");
+        const std::string place = "/ColorSpace << ";
+        objects[4].insert(objects[4].find(place) + place.size(), "/Press [/ICCBased 7 0 R] ");
+        return renderInks(objects)[3];
+    };
+    EXPECT_NEAR(blackOf(own)[0], 103, 1);
+    EXPECT_NEAR(blackOf(other + own)[0], 113, 1);
+    EXPECT_EQ(blackOf(other + own)[1], 255);
 }
 
 TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
@@ -1867,6 +1905,10 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
          overPage + "/A Do",
          {image(1, 1, gray + "/Mask 7 0 R", "00"), image(2, 1, gray, "FF00")},
          "KKKK...."},
+        {"a path that was begun before its matrix", "20 0 20 10 re q 2 0 0 1 0 0 cm f Q", {}, "....KKKK"},
+        {"one that outlives its matrix", "q 2 0 0 1 0 0 cm 20 0 20 10 re Q f", {}, "..KK...."},
+        {"one that goes on under another matrix", "10 0 m 20 0 l 2 0 0 1 0 0 cm 20 10 l 10 10 l f", {}, "..KK...."},
+        {"a clip that was begun before its matrix", "10 0 10 10 re q 2 0 0 1 0 0 cm W n" + cells(0, 4), {}, "..KK...."},
     });
 }
 
@@ -1910,6 +1952,8 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
     const std::string corners = "00000000 00FF0000 0000FF00 ";
     const std::string startOfPhotograph =
         "FFD8FFDB004300" + std::string(128, '1') + "FFC0000B080040000801011100FFDA0008010100003F0028A2BF>";
+    // What comes out behind a damaged bit, in short. It covers the page.
+    const std::string jumble = then + " 7.08cc TD (su) 1 0 0.00u0 TD (ns) 5 y A0000 T6 0 g" + cells(0, 8);
     // Twelve functions, each of which names the next one twelve times.
     Objects unfolding;
     for (int next = 7; next < 19; ++next) {
@@ -1947,6 +1991,21 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {form(std::string("\x78\1\1\377\0\0\377", 7) + then, "/Filter /FlateDecode")},
          ".......R",
          "1 stream of"},
+        {"a form whose compressed data become a jumble",
+         "/A Do",
+         {form(flate(jumble, false), "/Filter /FlateDecode")},
+         ".......R",
+         "Compressed data has a wrong checksum"},
+        {"nonsense that was compressed so",
+         "/A Do",
+         {form(flate(jumble), "/Filter /FlateDecode")},
+         "KKKKKKKK",
+         "7 drawing commands"},
+        {"a slip in a form with a damaged letter",
+         "/A Do",
+         {form(flate("1 x" + then, false), "/Filter /FlateDecode")},
+         ".......R",
+         "Compressed data has a wrong checksum"},
         {"an error in a form that leaves q open",
          "/A Do" + then,
          {group("q 0 0 10 10 re W n /Z sh" + cells(0, 2))},
@@ -2014,6 +2073,17 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
                  std::string("\x78\1\1\1\0\376\377\0\0\1\0\2", 12))},
          "KKKKKKKK",
          "Compressed data has a wrong checksum"},
+        {"one whose wrong data go on behind its rows",
+         "q" + overPage + "/A Do Q",
+         {stream("/Subtype /Image /Width 1 /Height 1 /Filter /FlateDecode " + gray, flate(std::string(9, 0), false))},
+         "KKKKKKKK",
+         "Compressed data has a wrong checksum"},
+        {"an image whose compressed palette goes on until it breaks off",
+         "q" + overPage + "/A Do Q",
+         {image(1, 1, "/BitsPerComponent 8 /ColorSpace [/Indexed /DeviceRGB 1 7 0 R]", "00"),
+          stream("/Filter /FlateDecode", flate(std::string(20, 0)).substr(0, 20))},
+         "KKKKKKKK",
+         "Compressed data is damaged"},
         {"an image without its last samples",
          "q" + overPage + "/A Do Q",
          {image(8, 1, gray, "00FF00FF00")},
@@ -2148,6 +2218,17 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          "K.K.....",
          "A form, pattern"},
     });
+}
+
+TEST_F(PdfPages, objectsThatADamagedStreamHasLostAreTold) {
+    const std::string held = flate("6 0 << /ca 0.5 >>");
+    for (const auto& [data, cells, loss] :
+         {std::tuple{held, "k.......", ""}, {held.substr(0, 18), "K.......", "Some objects"}}) {
+        const Objects objects =
+            onePage("/A gs 0 0 10 10 re f", {"null", stream("/Type /ObjStm /N 1 /First 4 /Filter /FlateDecode", data)});
+        EXPECT_EQ(cellsOf(render(*open(PdfText(objects).withStream(7, {6}))->getPage(0))), cells);
+        EXPECT_EQ(told.substr(0, std::strlen(loss)), loss) << told;
+    }
 }
 
 TEST_F(PdfPages, anImageShowsWhatHasArrivedOfAFileThatWasCutOff) {
@@ -2479,6 +2560,13 @@ TEST_F(PdfPages, theStreamsOfAPageAreOne) {
     objects[2] = "<< /Type /Page /Parent 2 0 R /Contents [4 0 R 8 0 R 9 0 R] /Resources 5 0 R >>";
     EXPECT_EQ(cellsOf(render(objects)), "K.K.....");
     EXPECT_EQ(told, "");
+
+    // What damage has made of one costs none of the others.
+    const std::string jumble = cells(1) + "7cc TD (su) 0.0.u0 TD (ns) 5 y A0 TD 0 0 80 10 re f 0 0 m";
+    objects = onePage(cells(0), {stream("/Filter /FlateDecode", flate(jumble, false)), stream("", cells(2))});
+    objects[2] = "<< /Type /Page /Parent 2 0 R /Contents [4 0 R 6 0 R 7 0 R] /Resources 5 0 R >>";
+    EXPECT_EQ(cellsOf(render(objects)), "KKK.....");
+    EXPECT_NE(told, "");
 }
 
 TEST_F(PdfPages, rareObjectsAreRead) {

@@ -166,9 +166,19 @@ TEST_F(PDFStandards, widthsOfArchivesAreThoseOfTheirFonts) {
                     stream("/Subtype /Type1C", {program.begin(), program.end()}),
                     stream("", "2 beginbfchar <61> <0061> <62> <0062> endbfchar")},
     };
-    EXPECT_HAS(faultsOf(PDFFile(source.bytes()), "PDF/A-2b"), "widths differ from those of the font program");
-    for (const char* level : {"PDF/A-1b", "PDF/A-2u"})
-        EXPECT_EQ(faultsOf(write(source, {{"preset", level}}), level), "");
+    const Source drawn{
+        .content = "BT /T 2 Tf (a) Tj ET",
+        .page = "/Resources << /Font << /T 6 0 R >> >>",
+        .objects =
+            {"<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /LastChar 97 "
+             "/Widths [3] /Encoding << /Differences [97 /a] >> /CharProcs << /a 7 0 R >> >>",
+             stream("", "1 0 d0 0 0 1 1 re f")},
+    };
+    for (const Source& one : {source, drawn}) {
+        EXPECT_HAS(faultsOf(PDFFile(one.bytes()), "PDF/A-2b"), "widths differ from those of the font program");
+        for (const char* level : {"PDF/A-1b", "PDF/A-2u"})
+            EXPECT_EQ(faultsOf(write(one, {{"preset", level}}), level), "");
+    }
 }
 
 // A bare codestream gets the boxes of a file around it. Where a file doesn't tell its colours, the image is compressed
@@ -222,6 +232,10 @@ TEST_F(PDFStandards, onlyTaggedDocumentsClaimTheirTags) {
         {tagged(text, "/S /P /Lang (en)", "/Subtype /Link"), "PDF/A-2a", "link"},
         {tagged(text, "/S /P"), "PDF/A-2a", "language"},
         {tagged(text, "/S /Figure /Lang (en)"), "PDF/A-2a", "figure"},
+        {tagged(text, "/S /H2 /Lang (en)"), "PDF/A-2a", "headings"},
+        {tagged(text, "/S /TH /Lang (en)"), "PDF/A-2a", "scope"},
+        {tagged(text, "/S /LI /Lang (en)"), "PDF/A-2a", "list"},
+        {tagged(text, "/S /Emphasis /Lang (en)"), "PDF/A-2u", "unknown"},
         {tagged(text + " 1 1 1 1 re f", "/S /P /Lang (en)"), "PDF/A-2u", "no tags"},
         {{.content = "0 0 1 1 re f"}, "PDF/A-2u", "no tags"},
     };

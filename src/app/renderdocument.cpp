@@ -219,6 +219,8 @@ shared_ptr<IDOMColorSpace> findIntentSpace(IEDLClassFactory* factory, IDocument&
 
 // Output intent and layers are each document's own.
 void CRun::enterDocument(const shared_ptr<IDocument>& document) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
     m_document = document;
     const shared_ptr<IDOMColorSpace> intentSpace =
         m_options.useoutputintent ? findIntentSpace(m_root.get(), *document) : nullptr;
@@ -244,6 +246,7 @@ void CRun::enterDocument(const shared_ptr<IDocument>& document) {
         m_layerFixer->setEvent(getFixerEvent(m_options.optionalContentEvent));
         m_layerFixer->setResolveAlternateImages(true);
     }
+    printLosses("", losses);
 }
 
 shared_ptr<IDOMColorSpace> createProfileSpace(IEDLClassFactory* factory, const std::string& path) {
@@ -361,8 +364,7 @@ CBandJob CRun::planBands(const shared_ptr<IDOMFixedPage>& content, const Rect& b
     job.parameters.optionalContent = m_optionalContent;
     job.parameters.optionalContentEvent = m_options.optionalContentEvent;
     if (m_options.overprintpreview && !image.alpha && m_target->getNumComponents() == 4) {
-        const shared_ptr<IDOMColorSpace> cmyk = createDeviceSpace(m_root.get(), TargetSpace::cmyk);
-        for (const auto& ink : findSpotInks(m_root.get(), content, cmyk)) {
+        for (const auto& ink : findSpotInks(m_root.get(), content, m_target)) {
             std::array<float, 4> color{};
             for (uint32_t i = 0; i < 4; ++i)
                 color[i] = ink.components[i];

@@ -138,7 +138,11 @@ bool CColors::isDeviceSpaceInDisguise(const shared_ptr<IDOMColorSpace>& space) c
         m_page.job_flags & (dom_pdf_a | dom_pdf_x) ||
         (m_page.keepICCSpaces && m_page.targetSpace && m_page.targetSpace->getNumComponents() == n);
     if (!keepsProfiles) {
-        const shared_ptr<IDOMColorSpace> standard = defaultSpaceWith(*manager, n);
+        // The readers of a PDF don't know what the host takes DeviceCMYK for.
+        const shared_ptr<IDOMColorSpace> standard =
+            n == 4 && m_page.writesPDF()
+                ? IDOMColorSpaceICCBased::create(m_page.factory, manager->getDefaultCMYKProfile())
+                : defaultSpaceWith(*manager, n);
         if (standard && standard->hashOrThrow() == space->hashOrThrow() &&
             !(wantsAbsoluteColors() && showsWhite(*manager, space)))
             return true;
@@ -163,7 +167,7 @@ void CColors::makeICCSpace(const shared_ptr<IDOMColorSpace>& space, CEngineColor
 
 int32_t CColors::registerProfile(CEDLBuffer& profile, uint8_t components, CDictBuilder& entries) {
     icc_registration request{profile.data(), static_cast<int32_t>(profile.size()), components, -1};
-    check(dev_control(m_ctx, control::icc_register, &request));
+    check(dev_ask<control::icc_register>(m_ctx, request));
     if (request.index >= 0)
         entries.put("ICCIndex"_n, ps_value::of_int(request.index));
     return request.index;

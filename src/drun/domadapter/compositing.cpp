@@ -1,11 +1,14 @@
 #include "drun/domadapter/compositing.h"
 
 #include "dom/domproperties.h"
+#include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domnode.h"
 #include "dom/nodes/domopacity.h"
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
 #include "dom/paint/dombrush.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
 #include "dom/paint/domgradient.h"
 #include "dom/paint/domshading.h"
 #include "dom/paint/domtilingbrush.h"
@@ -106,17 +109,42 @@ void CCompositing::beginGroup(const tr_group_params& params, const Rect& bounds)
         return;
     }
     tr_group_params sent = params;
-    check(dev_control(m_ctx, control::group_begin, &sent, sizeof sent));
+    check(dev_ask<control::group_begin>(m_ctx, sent));
     m_openGroups.push_back({state().saved, (params.flags & tr_group_softmask) != 0});
 
     m_around.transparency = {};
     sendTransparency(true);
 }
 
+// True if anything in the group may be painted with inks that are not those of the group's space.
+bool CCompositing::showsOtherInks(IDOMNode& group, IDOMColorSpace& space) {
+    const auto [known, isNew] = m_page.findings.groupsWithOtherInks.try_emplace(&group);
+    if (!isNew)
+        return known->second;
+    const uint64_t own = space.hashOrThrow();
+    const auto hasOther = [own](const shared_ptr<IDOMBrush>& brush) {
+        if (!brush || brush->getBrushType() == eNullBrush)
+            return false;
+        if (brush->getBrushType() != eSolidColorBrush)
+            return true;
+        const shared_ptr<IDOMColorSpace> used =
+            static_cast<const IDOMSolidColorBrush&>(*brush).getColor()->getColorSpace();
+        return used->getNumComponents() != 3 && used->hashOrThrow() != own;
+    };
+    return known->second = containsNode(group, [&](IDOMNode& node) {
+               if (node.getNodeType() == eNodeGlyphs)
+                   return hasOther(static_cast<IDOMGlyphs&>(node).getFill());
+               if (node.getNodeType() != eNodePath)
+                   return false;
+               const auto& path = static_cast<IDOMPathNode&>(node);
+               return hasOther(path.getFill()) || hasOther(path.getStroke());
+           });
+}
+
 // The group blends in the current colour space. On a page with transparency all of its marks pass through that space.
 // The engine must be told: a band that meets only opaque ones would paint them directly, in other colours than the next
 // band.
-CPaintTask CCompositing::blendIn(const shared_ptr<IDOMColorSpace>& space, tr_group_params& group) {
+CPaintTask CCompositing::blendIn(const shared_ptr<IDOMColorSpace>& space, tr_group_params& group, IDOMNode& content) {
     co_await m_colors.setColorSpace(space);
     group.space = static_cast<int32_t>(state().colour.flags & 0xFF);
     group.profile = state().colour.icc_index;
@@ -124,7 +152,8 @@ CPaintTask CCompositing::blendIn(const shared_ptr<IDOMColorSpace>& space, tr_gro
         co_return;
     if ((group.space & cspace_ncomps) != m_page.targetSpace->getNumComponents())
         group.flags |= tr_group_converts;
-    else if (tr_has_foreign_colours(m_ctx, group))
+    else if (tr_has_foreign_colours(m_ctx, group) &&
+             (space->getNumComponents() != 4 || !showsOtherInks(content, *space)))
         group.flags |= tr_group_converts | tr_group_exact_space;
 }
 
@@ -143,7 +172,7 @@ void CCompositing::beginWrittenGroup(const tr_group_params& params, const Rect& 
 CPaintTask CCompositing::endDrawnGroup(bool softMask) {
     int32_t mask = softMask ? m_page.lastSoftMask + 1 : 0;
     m_openGroups.pop_back();
-    co_await engine(dev_control(m_ctx, control::group_end, &mask, sizeof mask));
+    co_await engine(dev_ask<control::group_end>(m_ctx, mask));
 
     m_page.sentTransparency.reserved = 0xFF; // the engine has gone back to what was in force before the group
 }

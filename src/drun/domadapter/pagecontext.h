@@ -125,6 +125,7 @@ struct CPageContext : rip::dom_globals {
         std::map<shared_ptr<IDOMNode>, CUncoloredCell> uncoloredCells; // These are the cells of uncoloured patterns.
         // The values tell whether a pattern's cell has transparency of its own, and whether it has a masked image.
         std::map<shared_ptr<IDOMNode>, bool> translucentCells, cellsWithMaskedImages;
+        std::map<const IDOMNode*, bool> groupsWithOtherInks; // than those of their own space
         // These images are known by their source's hash and their size.
         std::unordered_map<uint64_t, shared_ptr<IRCObject>> resizedMasks;
     };

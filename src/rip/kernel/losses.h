@@ -18,6 +18,8 @@ struct rip_loss {
 // A loss with a name, such as a font's, is counted once.
 void rip_report_loss(rip_context* ctx, const rip_loss& kind, std::string_view name = {});
 
+inline constexpr rip_loss loss_of_data{"Compressed data is damaged; parts of it are wrong or missing", nullptr};
+
 // Forms, masks, patterns and glyphs may each show the next one twice, so a few kilobytes can stand for billions of
 // marks.
 inline constexpr rip_loss loss_nesting{"Forms, masks or patterns within others draw too many marks; some were left out",

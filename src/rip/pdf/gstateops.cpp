@@ -22,6 +22,7 @@ namespace {
 struct grestore_frame {
     rip_path* path; // The frame owns a reference to it.
     device_point point, start;
+    rip_matrix ctm; // maps the path's user space
     bool has_point, restored;
 
     ps_value run(cont_frame& frame) {
@@ -34,7 +35,7 @@ struct grestore_frame {
         gs->current_point = point;
         gs->subpath_start = start;
         gs->state_flags = has_point ? gs->state_flags | state_current_point : gs->state_flags & ~state_current_point;
-        return rip_status::ok;
+        return path_follow_ctm(ctx, ctm);
     }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason != cleanup_reason::restore)
@@ -92,6 +93,7 @@ rip_status pdf_grestore_ext(rip_context* ctx, pdf_exec_state& state) {
     ps_ref(frame->path);
     frame->point = graphics->current_point;
     frame->start = graphics->subpath_start;
+    frame->ctm = graphics->ctm;
     frame->has_point = graphics->has_current_point();
     return rip_status::again;
 }
@@ -135,9 +137,10 @@ rip_status op_cm(rip_context* ctx, ps_object*) {
         make_good(product.tx, x * old.a + y * old.c + old.tx, state->gs->lost_x);
         make_good(product.ty, x * old.b + y * old.d + old.ty, state->gs->lost_y);
     }
+    const rip_matrix before = ctx->gs->ctm;
     gs_set_ctm_of(ctx, ctx->gs, product);
     ps_pop(ctx, 6);
-    return rip_status::ok;
+    return path_follow_ctm(ctx, before);
 }
 
 rip_status op_i(rip_context* ctx, ps_object*) {
@@ -630,7 +633,7 @@ struct extgstate_frame {
             return rip_status::ok;
         // Content may choose the same mask again for each of its marks.
         drawn_soft_mask earlier{own, stream, 0};
-        const rip_status known = dev_control(ctx, control::soft_mask_drawn, &earlier, sizeof earlier);
+        const rip_status known = dev_ask<control::soft_mask_drawn>(ctx, earlier);
         if (known == rip_status::handled) {
             state->gs->transparency.soft_mask = earlier.id;
             return pdf_transparency_state_flush(ctx, *state, pdf_paints::nothing);
@@ -660,7 +663,7 @@ rip_status op_gs(rip_context* ctx, ps_object*) {
         return rip_status::typecheck;
     if (state->reports.settings) {
         content_setting report{*ctx->op, found};
-        RETURN_IF_FAILED(accepted(dev_control(ctx, control::content_setting, &report, sizeof report)));
+        RETURN_IF_FAILED(accepted(dev_ask<control::content_setting>(ctx, report)));
     }
     auto* frame = ps_push_frame<extgstate_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame)

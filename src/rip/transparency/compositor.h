@@ -24,8 +24,8 @@ namespace rip {
 struct colorant_query;
 
 // True if colours blend otherwise in the group's profile than in the output's, although both have as many components.
-// The versions of sRGB differ by less than 8 bits can show, and don't count. Nor do inks: on the way from one press to
-// another, black text would take four of them.
+// The versions of sRGB differ by less than 8 bits can show, and don't count. A group of inks is better left as it is if
+// it has colours in the output's own: on the way from one press to another, black text would take four inks.
 bool tr_has_foreign_colours(rip_context* ctx, const tr_group_params& group);
 
 // Follows the groups of a page, or those within a form or pattern cell. Where all open groups blend in the output's own
@@ -39,7 +39,7 @@ public:
         spaces.page_group_seen = true;
         return spaces;
     }
-    void follow(rip_context* ctx, control request, const void* data, int64_t size);
+    void follow(rip_context* ctx, const control_request& request);
     // `rangecheck` stands for the alternate colour.
     rip_status answer(rip_context* ctx, const colorant_query& query) const;
 
@@ -93,7 +93,7 @@ public:
     // backdrop.
     void start(rip_context* ctx, bool over_marks);
     bool active = false; // It is true from `start` to `finish`.
-    rip_status control(rip_context* ctx, rip::control request, const void* data, int64_t size);
+    rip_status control(rip_context* ctx, const control_request& request);
     tr_open_spaces open_spaces;
     // Puts the result into the page's planes.
     rip_status finish(rip_context* ctx);
