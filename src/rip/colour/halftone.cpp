@@ -331,9 +331,10 @@ rip_status install(rip_context* ctx, ps_dict* dict, screen_override* given = nul
 // Reads thresholds from a file that may have to wait for a procedure or for more of the job. The screen then gets a
 // file that has them all at hand, and the halftone is installed anew.
 struct thresholds_frame {
-    ps_dict* halftone;        // counted
-    unread_thresholds unread; // Its screen and file are counted.
-    ps_string* bytes;         // counted
+    ps_dict* halftone;
+    unread_thresholds unread;
+    ps_string* bytes;
+    std::array<ps_holder, 4> held; // the objects above
     size_t taken;
     screen_override given;
     bool has_override, installed;
@@ -359,29 +360,21 @@ struct thresholds_frame {
         RETURN_IF_FAILED(put_as_file(ctx, unread.screen, unread.key, bytes));
         return install(ctx, halftone, has_override ? &given : nullptr);
     }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) const {
-        const ps_value held[] = {halftone, unread.screen, unread.file, bytes};
-        if (reason == cleanup_reason::restore)
-            return std::ranges::all_of(held, [&frame](ps_value v) { return vm_object_survives_restore(frame.ctx, v); });
-        for (const ps_value v : held)
-            ps_unref(frame.ctx, v);
-        return true;
+    bool survives_restore(rip_context* ctx) const {
+        return std::ranges::all_of(held, [ctx](ps_value v) { return vm_object_survives_restore(ctx, v); });
     }
 };
 
 rip_status read_thresholds_first(rip_context* ctx, ps_dict* halftone, const unread_thresholds& unread,
                                  const screen_override* given) {
-    ps_string* bytes = ps_string_new(ctx, unread.bytes, unread.screen->attributes & attr_global);
+    ps_owner bytes(ctx, ps_string_new(ctx, unread.bytes, unread.screen->attributes & attr_global));
     if (!bytes)
         return rip_status::VMerror;
     auto* frame = ps_push_frame<thresholds_frame>(ctx, 0, "@spotfunction"_n);
-    if (!frame) {
-        ps_unref(ctx, bytes);
+    if (!frame)
         return rip_status::execstackoverflow;
-    }
-    ps_ref(halftone);
-    ps_ref(unread.screen);
-    ps_ref(unread.file);
+    frame->held = {ps_share(ctx, ps_value(halftone)), ps_share(ctx, ps_value(unread.screen)),
+                   ps_share(ctx, unread.file), ps_share(ctx, ps_value(bytes.get()))};
     frame->halftone = halftone;
     frame->unread = unread;
     frame->bytes = bytes;
@@ -702,15 +695,11 @@ rip_status op_currenthalftone(rip_context* ctx, ps_object*) {
     ps_dict* installed = ctx->gs->halftone_dict;
     if (!installed)
         return ps_push(ctx, ps_null);
-    ps_dict* dict = ps_dict_new(ctx, std::max(installed->count, 1U), installed->attributes & attr_global);
+    const ps_owner dict(ctx, ps_dict_new(ctx, std::max(installed->count, 1U), installed->attributes & attr_global));
     if (!dict)
         return rip_status::VMerror;
-    rip_status status = ps_dict_copy_into(ctx, installed, dict);
-    if (!failed(status))
-        status = ps_push(ctx, dict);
-    if (failed(status))
-        ps_unref(ctx, dict);
-    return status;
+    RETURN_IF_FAILED(ps_dict_copy_into(ctx, installed, dict));
+    return ps_push_ref(ctx, dict.get());
 }
 
 rip_status op_defaultspot(rip_context* ctx, ps_object*) {

@@ -36,13 +36,13 @@ struct display_list_globals {
 
     struct cache_entry {
         ps_object* key; // The key is a form_record, and isn't counted.
-        display_list* list;
+        ps_owner<display_list*> list;
         int64_t bytes;
-        // A form's procedure inherited this font and colour. The font is counted; the colour is only compared.
-        ps_dict* font = nullptr;
+        // A form's procedure inherited this font and colour. The colour is only compared.
+        ps_owner<ps_dict*> font;
         colour_record colour{};
-        // The colours that it set went through these functions and dictionaries, which are counted.
-        std::vector<ps_value> conversions{};
+        // The colours that it set went through these functions and dictionaries.
+        std::vector<ps_holder> conversions{};
     };
     std::vector<cache_entry> forms;            // The most recently used entry comes first.
     std::map<uint32_t, int64_t> pattern_bytes; // This is what the patterns' cells keep, by id: the oldest comes first.

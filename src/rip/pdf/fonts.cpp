@@ -1094,15 +1094,10 @@ std::string pdf_text_of(rip_context* ctx, pdf_document* doc, const pdf_font_data
 static ps_value loaded_font(const pdf_document& doc, ps_value font) {
     if (pdf_is_ref(font)) {
         const auto known = doc.fonts.find(pdf_ref_number(font));
-        return known == doc.fonts.end() ? ps_no_value : known->second;
+        return known == doc.fonts.end() ? ps_no_value : known->second.get();
     }
     const auto known = font.is_object() ? doc.page_fonts.find(font.object()) : doc.page_fonts.end();
-    return known == doc.page_fonts.end() ? ps_no_value : known->second;
-}
-
-static void forget_page_fonts(rip_context* ctx, pdf_document& doc) {
-    for (const auto& [dict, font] : std::exchange(doc.page_fonts, {}))
-        ps_unref(ctx, font);
+    return known == doc.page_fonts.end() ? ps_no_value : known->second.get();
 }
 
 ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font) {
@@ -1117,13 +1112,13 @@ ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font) {
     if (loaded.is_error())
         return loaded;
     if (pdf_is_ref(font)) {
-        doc->fonts.emplace(pdf_ref_number(font), ps_ref(loaded));
+        doc->fonts.emplace(pdf_ref_number(font), ps_share(ctx, loaded));
     } else {
         // Each form of a page may bring a large font of its own.
         constexpr size_t most_page_fonts = 50;
         if (doc->page_fonts.size() >= most_page_fonts)
-            forget_page_fonts(ctx, *doc);
-        doc->page_fonts.emplace(font.object(), ps_ref(loaded));
+            doc->page_fonts.clear();
+        doc->page_fonts.emplace(font.object(), ps_share(ctx, loaded));
     }
     return loaded;
 }
@@ -1139,7 +1134,7 @@ ps_value pdf_font_stand_in(rip_context* ctx, pdf_document* doc, ps_value name) {
     constexpr int32_t number = 0; // of no object
     const bool usual = name == "Helvetica"_n;
     if (const auto known = doc->fonts.find(number); usual && known != doc->fonts.end())
-        return ps_ref(known->second);
+        return ps_ref(known->second.get());
     ps_dict* dict = ps_dict_new(ctx, 2, attr_global);
     if (!dict)
         return rip_status::VMerror;
@@ -1149,7 +1144,7 @@ ps_value pdf_font_stand_in(rip_context* ctx, pdf_document* doc, ps_value name) {
         RETURN_IF_FAILED(ps_dict_put(ctx, dict, "Encoding"_n, "WinAnsiEncoding"_n));
     const ps_value loaded = font_loader(ctx, doc, dict, dict).load();
     if (usual && !loaded.is_error())
-        doc->fonts.emplace(number, ps_ref(loaded));
+        doc->fonts.emplace(number, ps_share(ctx, loaded));
     return loaded;
 }
 
@@ -1159,14 +1154,11 @@ void pdf_font_cache_purge(rip_context* ctx, pdf_exec_state& state) {
     auto& fonts = state.document->fonts;
     const bool all = fonts.size() > most_fonts;
     std::erase_if(fonts, [&](const auto& item) {
-        const pdf_font_data& font = *item.second.template as<pdf_font>()->data;
-        if (!all && !font.type3 && !font.shown_by)
-            return false;
-        ps_unref(ctx, item.second);
-        return true;
+        const pdf_font_data& font = *item.second.get().template as<pdf_font>()->data;
+        return all || font.type3 || font.shown_by;
     });
-    forget_page_fonts(ctx, *state.document);
-    pdf_font_forget_answers(ctx, *state.document);
+    state.document->page_fonts.clear();
+    state.document->font_answers.clear();
 }
 
 } // namespace rip

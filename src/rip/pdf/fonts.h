@@ -200,7 +200,6 @@ ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font);
 rip_status pdf_font_ask(rip_context* ctx, pdf_document* doc, ps_value font, rip_status (*then)(rip_context*));
 // Returns the dictionary with which PostScript has answered, borrowed, or null.
 const ps_dict* pdf_font_answer(const pdf_document& doc, ps_value font);
-void pdf_font_forget_answers(rip_context* ctx, pdf_document& doc);
 // Returns what PostScript is asked, as a new reference, ps_no_value if there is no need to ask, or an error.
 ps_value pdf_font_question(rip_context* ctx, pdf_document* doc, ps_value font);
 

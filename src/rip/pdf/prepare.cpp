@@ -299,8 +299,8 @@ struct prepare_frame {
     };
     pdf_exec_state* state;
     step next;
-    uint32_t slot;    // This is the next one of the category's dictionary.
-    ps_value program; // The frame owns a reference to what the exec loop runs.
+    uint32_t slot;     // This is the next one of the category's dictionary.
+    ps_holder program; // The exec loop runs it.
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -311,13 +311,6 @@ struct prepare_frame {
         return result;
     }
 
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason == cleanup_reason::restore)
-            return true;
-        ps_unref(frame.ctx, std::exchange(program, rip_status::ok));
-        return true;
-    }
-
 private:
     ps_value advance(rip_context* ctx) {
         pdf_document* doc = state->document;
@@ -326,10 +319,10 @@ private:
             next = ps_is_dict(doc->lab_parameters) ? find_spot_functions : take_lab;
             if (next == find_spot_functions)
                 return rip_status::ok;
-            program = ps_string_from(ctx, lab_program, 0);
+            program = {ctx, ps_string_from(ctx, lab_program, 0)};
             if (!program)
                 return rip_status::VMerror;
-            program.object()->attributes |= attr_exec;
+            program.get().object()->attributes |= attr_exec;
             return program;
         case take_lab:
             next = find_spot_functions;
