@@ -338,7 +338,6 @@ static bool rebuild_table(rip_context* ctx, pdf_document* doc) {
     pdf_xref_result result;
     if (failed(pdf_xref_rebuild(ctx, ps_as_file(doc->file), result, name, doc->security.certificate)))
         return false;
-    ps_unref(ctx, result.trailer);
     correct_found_table(ctx, doc, result.table);
     doc->xref = std::move(result.table);
     return true;

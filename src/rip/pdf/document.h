@@ -280,8 +280,8 @@ ps_value pdf_colorspace_name_expand(rip_context* ctx, ps_value value);
 
 struct pdf_xref_result {
     std::vector<xref_entry> table;
-    ps_value trailer{rip_status::ok}; // The caller owns this reference.
-    int64_t start = 0;                // The newest section begins at this offset.
+    ps_holder trailer;
+    int64_t start = 0; // The newest section begins at this offset.
     bool from_stream = false, repaired = false;
 };
 // Reads the cross-references from the file's position on. If `ends` is given, it collects the offsets where the older

@@ -25,19 +25,10 @@
 namespace rip {
 
 pdf_font_data::~pdf_font_data() {
-    ps_unref(context, record);
-    ps_unref(context, fallback);
-    ps_unref(context, bitmaps);
-    for (ps_dict* dict : dictionaries)
-        ps_unref(context, dict);
     for (text_surroundings& text : surroundings) {
         colour_release(context, text.fill);
         colour_release(context, text.stroke);
     }
-    ps_unref(context, source);
-    ps_unref(context, shown_by);
-    ps_unref(context, char_procs);
-    ps_unref(context, resources);
 }
 
 bool pdf_font_release(rip_context*, ps_object* object) {
@@ -175,7 +166,7 @@ pdf_glyph pdf_font_data::substitute(const mapped_code& code, float advance) cons
     }
     if (wanted && !pdf_is_blank(wanted) && !fallback)
         if (face_program* wide = wide_font(context)) {
-            fallback = font_record_new(context, font_type::type1);
+            fallback = {context, font_record_new(context, font_type::type1)};
             if (fallback) {
                 fallback->program = wide;
                 ++wide->uses;
@@ -358,7 +349,7 @@ public:
             status = load_simple(*data);
         if (failed(status))
             return status;
-        data->source = ps_ref(source);
+        data->source = ps_share(ctx, source);
         data->name = name;
         data->embedded = embedded;
         data->damaged = incomplete || (damaged && !embedded);
@@ -587,7 +578,7 @@ private:
         if (const ps_dict* answer = pdf_font_answer(*doc, source)) {
             if (face_program* same = composite ? nullptr : program_of_dictionary(ctx, answer))
                 return {same, same, true};
-            data.shown_by = ps_ref(ps_value(answer));
+            data.shown_by = ps_share(ctx, ps_value(answer));
             return substitute_font(ctx, wanted, false);
         }
         if (const std::string other = base35_replacement(); !other.empty())
@@ -740,7 +731,7 @@ private:
         if (!found)
             return;
         if (!data.fallback) {
-            data.fallback = font_record_new(ctx, font_type::type1);
+            data.fallback = {ctx, font_record_new(ctx, font_type::type1)};
             if (!data.fallback)
                 return;
             data.fallback->program = stand_in.drawn;
@@ -1029,8 +1020,8 @@ private:
         float m[6] = {0.001F, 0, 0, 0.001F, 0, 0};
         static_cast<void>(pdf_get_numbers(ctx, doc, matrix.get(), m));
         data.matrix = {m[0], m[1], m[2], m[3], m[4], m[5]};
-        data.char_procs = get(font, "CharProcs"_n);
-        data.resources = get(font, "Resources"_n);
+        data.char_procs = {ctx, get(font, "CharProcs"_n)};
+        data.resources = {ctx, get(font, "Resources"_n)};
         if (!ps_is_dict(data.char_procs))
             return rip_status::invalidfont;
         RETURN_IF_FAILED(check_encoding());

@@ -136,10 +136,8 @@ public:
 private:
     ps_value build(pdf_xref_result xref) {
         pdf_document* doc = pdf_document_new(ctx);
-        if (!doc) {
-            ps_unref(ctx, xref.trailer);
+        if (!doc)
             return rip_status::VMerror;
-        }
         ps_holder held(ctx, doc);
         ps_ref(file);
         doc->file = file;
@@ -150,7 +148,7 @@ private:
             doc->flags |= pdf_repaired;
         doc->xref = std::move(xref.table);
         doc->xref_start = xref.start;
-        doc->trailer = xref.trailer;
+        doc->trailer = xref.trailer.release();
         const rip_status status = fill(*doc);
         return failed(status) ? ps_value(status) : held.release();
     }

@@ -261,10 +261,7 @@ ps_value deep_resolve(rip_context* ctx, pdf_document* doc, ps_value value, const
         const ps_value item = deep_resolve(ctx, doc, entry.value, &here, depth + 1, left);
         if (item.is_error())
             return item;
-        if (rip_status status = ps_dict_put(ctx, copy, entry.key, item); failed(status)) {
-            ps_unref(ctx, item);
-            return status;
-        }
+        RETURN_IF_FAILED(ps_dict_give(ctx, copy, entry.key, item));
     }
     return held.release();
 }
@@ -413,10 +410,9 @@ private:
         if (space.get() == ps_no_value || space.get().is_null())
             return ps_no_value;
         if (ps_is_array(space.get()) && space.get().as<ps_array>()->length == 1) {
-            const ps_value only = pdf_resolve(ctx, state->document, space.get().as<ps_array>()->items[0]);
-            if (only.is_name())
-                return only;
-            ps_unref(ctx, only);
+            const ps_holder only(ctx, pdf_resolve(ctx, state->document, space.get().as<ps_array>()->items[0]));
+            if (only.get().is_name())
+                return only.get();
         }
         if (space.get().is_name())
             return space.get();
