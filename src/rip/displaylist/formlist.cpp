@@ -49,8 +49,7 @@ rip_status form_open(rip_context* ctx, dev_node* node) {
     s.transfer = gs->transfer_samples;
     s.keep(s.halftone);
     s.keep(s.transfer);
-    ps_ref(gs->clip);
-    s.clips[0] = {gs->clip, gs->state_flags & state_clip_evenodd, {}};
+    s.clips[0] = {ps_share(ctx, gs->clip), gs->state_flags & state_clip_evenodd, {}};
     s.next_clip = 1;
     list->clip = gs->clip;
     ps_ref(list->clip);

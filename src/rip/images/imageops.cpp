@@ -526,7 +526,7 @@ rip_status image_reader::open_sources() {
                 ps_unref(ctx, v);
             return file.status();
         }
-        job->sources.push_back({file, {}, 0});
+        job->sources.push_back({{ctx, file}, {}, 0});
     }
     return rip_status::ok;
 }
