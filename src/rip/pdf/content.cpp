@@ -271,10 +271,34 @@ static rip_status skip_damage(rip_context* ctx, const pdf_exec_state& state, rip
     return rip_status::ok;
 }
 
-// Operands and paths that the damage has cut off aren't those of what follows.
-static rip_status drop_unfinished(rip_context* ctx, const pdf_exec_state& state) {
-    ps_pop(ctx, std::max(ps_operand_count(ctx) - state.at_operator.operands, 0));
-    return gs_newpath(ctx);
+static int32_t count_levels(const pdf_gstate* gs) {
+    int32_t levels = 0;
+    for (; gs->saved; gs = gs->saved)
+        ++levels;
+    return levels;
+}
+
+void pdf_note_part(const rip_context* ctx, pdf_exec_state& state) {
+    state.at_part = {ctx->gs->save_counts, count_levels(state.gs), state.in_text()};
+}
+
+// What a stream has left open because damage has taken its end isn't for the next one.
+static rip_status end_lost_part(rip_context* ctx, pdf_exec_state& state) {
+    RETURN_IF_FAILED(gs_newpath(ctx));
+    if (!state.at_part.in_text)
+        RETURN_IF_FAILED(pdf_text_end(ctx, state));
+    if (rip_status status = pdf_unwind_to(ctx, {state.at_operator.operands, state.at_part.save_counts});
+        status != rip_status::ok)
+        return status;
+    for (int32_t levels = count_levels(state.gs); levels > state.at_part.levels; --levels) {
+        pdf_gstate* saved = state.gs->saved;
+        RETURN_IF_FAILED(pdf_black_point_set(ctx, *state.gs, saved->black_point_compensation));
+        pdf_gstate_release(ctx, *state.gs);
+        *state.gs = *saved;
+        mem_delete(ctx, saved);
+    }
+    state.lost_part_end = false;
+    return rip_status::ok;
 }
 
 // Runs the stream to its end (ok), until an operator has pushed a frame (again), or to an error.
@@ -294,6 +318,7 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
     const auto leaves_jumble = [&] {
         const bool leaves = looks_ahead-- > 0 && pdf_leave_jumble(ctx, operators, state.content_file);
         file = ps_as_file(state.content_file);
+        state.lost_part_end |= leaves;
         return leaves;
     };
     for (int until_poll = 1000;;) {
@@ -305,11 +330,14 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
                     rip_report_loss(ctx, loss_content);
                 return rip_status::ok;
             }
-            if (token.is_error()) {
-                if (token != rip_status::ioerror && leaves_jumble()) {
-                    RETURN_IF_FAILED(drop_unfinished(ctx, state));
-                    continue;
+            if (state.lost_part_end && !token.is_error())
+                if (rip_status status = end_lost_part(ctx, state); status != rip_status::ok) {
+                    ps_unref(ctx, token);
+                    return status;
                 }
+            if (token.is_error()) {
+                if (token != rip_status::ioerror && leaves_jumble())
+                    continue;
                 const bool goes_on = token != rip_status::ioerror && damaged_tokens-- > 0;
                 if (rip_status status = skip_damage(ctx, state, token.status(), goes_on); failed(status) || !goes_on)
                     return status;
@@ -326,10 +354,8 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
         const ps_value* found = ps_dict_find(operators, token.literal());
         if (!found && state.compat_depth)
             continue;
-        if (!found && leaves_jumble()) {
-            RETURN_IF_FAILED(drop_unfinished(ctx, state));
+        if (!found && leaves_jumble())
             continue;
-        }
         state.at_operator.save_counts = ctx->gs->save_counts;
         rip_status status = rip_status::undefined;
         if (found)
@@ -343,7 +369,7 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
             if (status = pdf_operator_failed(ctx, state, token, status); failed(status))
                 return status;
             if (leaves_jumble())
-                RETURN_IF_FAILED(drop_unfinished(ctx, state));
+                continue;
         }
         state.at_operator.operands = ps_operand_count(ctx);
         if (--until_poll == 0) {
@@ -673,6 +699,8 @@ private:
 
     void begin_tokens() {
         state.reported_operators = 0;
+        state.lost_part_end = false;
+        pdf_note_part(ctx, state);
         state.pattern_ctm = ctx->gs->ctm;
         for (size_t i = 0; i < state.pattern_transfer.size(); ++i)
             ps_replace(ctx, state.pattern_transfer[i],

@@ -173,6 +173,14 @@ struct pdf_exec_state {
         int operands = 0;
         uint32_t save_counts = 0;
     } at_start, at_operator;
+    // The state in which the page's current content stream began. Most streams leave it as they have found it, so the
+    // next one begins there, too, when damage has taken the end of this one.
+    struct {
+        uint32_t save_counts = 0;
+        int32_t levels = 0; // of `gs`
+        bool in_text = false;
+    } at_part;
+    bool lost_part_end = false;
     // This is the name of the operator whose frames are running, or 0.
     ps_value running_operator{rip_status::ok};
     // This is the stream's own coordinate system, to which its patterns are relative.

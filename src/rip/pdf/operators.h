@@ -31,6 +31,8 @@ rip_status pdf_exec_inherit(rip_context* ctx, pdf_exec_state& state, const pdf_e
 // Tells the device chain of an operator if it wants to know. Returns `handled` when the operator is to be skipped.
 rip_status pdf_op_notify(rip_context* ctx, pdf_exec_state& state, ps_value name, ps_value operand = ps_no_value);
 rip_status pdf_tell_marked(rip_context* ctx, const pdf_exec_state& state, marked_content event);
+// Notes in the state that a stream of the page's contents begins here.
+void pdf_note_part(const rip_context* ctx, pdf_exec_state& state);
 // Tells the chain when the mode changes.
 rip_status pdf_black_point_set(rip_context* ctx, pdf_gstate& gs, ps_value mode);
 // Puts the "@pdf_optional_content" device in front of the chain if the document has layers.

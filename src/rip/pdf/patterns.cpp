@@ -2,7 +2,6 @@
 // has been done to the CTM since, so every stream has its own.
 #include "rip/colour/colour.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/operators.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/patterns/patterns.h"

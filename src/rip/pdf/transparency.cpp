@@ -4,7 +4,6 @@
 #include "rip/colour/colour.h"
 #include "rip/functions/function.h"
 #include "rip/graphics/gstate.h"
-#include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
 #include "rip/transparency/compositor.h"
