@@ -327,7 +327,6 @@ struct begin_frame {
         const rip_status status = node->dev.image_begin(frame.ctx, image, node);
         return accepted(status); // the record tells
     }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
 
 rip_status converter_image_begin(rip_context* ctx, image_record* image, dev_node* node) {
