@@ -19,6 +19,7 @@
 #include "drunvexa/page.h"
 #include "drunvexa/pdfin/pdfinput.h"
 #include "platform/testhost.h"
+#include "rip/fonts/bytes.h"
 
 #include <gtest/gtest.h>
 
@@ -2862,6 +2863,25 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
     // Without remapping the CIDs are glyph numbers, whatever text they stand for.
     input->setRemapIdentityFonts(false);
     EXPECT_TRUE(show("<004400450070>", {composite("Arial", "/ToUnicode /Identity-H")}) == word);
+}
+
+// Some writers number the letters as they come, and call the table that holds the numbers one of characters.
+TEST_F(PdfPages, codesThatAreNoCharactersFindTheirGlyphs) {
+    constexpr size_t table = 5762, numbers = table + 10;
+    std::string program = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
+    const std::span bytes(reinterpret_cast<const uint8_t*>(program.data()), program.size());
+    const size_t cmap = rip::be32_at(bytes, program.find("cmap") + 8);
+    const std::string letter = program.substr(cmap + numbers + size_t{2} * 'H', 2);
+    program.replace(cmap, 12, std::string("\0\0\0\1\0\0\0\0\0\0\x16\x82", 12)); // Only this table is left.
+    program.replace(cmap + numbers + 2, 2, letter);
+    const auto show = [&](const std::string& code) {
+        return render(
+            onePage("BT /A 9 Tf 2 2 Td <" + code + "> Tj ET",
+                    {"<< /Type /Font /Subtype /TrueType /BaseFont /Mono /FontDescriptor << /Flags 4 /FontFile2 7 "
+                     "0 R >> >>",
+                     stream("", program)}));
+    };
+    EXPECT_TRUE(show("01") == show("48"));
 }
 
 TEST_F(PdfPages, codesThatDifferencesLeaveOutHaveTheirUsualCharacters) {
