@@ -5,7 +5,6 @@
 #include "dom/domtypes.h"
 #include "drun/domadapter/colors.h"
 #include "drun/domadapter/userspace.h"
-#include "drun/domadapter/work.h"
 
 #include <vector>
 
@@ -17,8 +16,8 @@ enum class eBrushUse { paint, nothing }; // This tells whether a brush that was 
 
 class CBrushes : CPainterPart {
 public:
-    CBrushes(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors, CWork& work)
-        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_work(work) {}
+    CBrushes(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors)
+        : CPainterPart(ctx, page), m_space(space), m_colors(colors) {}
 
     // Makes the brush the current colour. Its opacity goes into the transparency that is in force.
     CPaintTask setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use);
@@ -53,7 +52,6 @@ private:
 
     CUserSpace& m_space;
     CColors& m_colors;
-    CWork& m_work;
 };
 
 // Releases the patterns that are kept for the page.
