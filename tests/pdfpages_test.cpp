@@ -1910,6 +1910,8 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
     const std::string corners = "00000000 00FF0000 0000FF00 ";
     const std::string startOfPhotograph =
         "FFD8FFDB004300" + std::string(128, '1') + "FFC0000B080040000801011100FFDA0008010100003F0028A2BF>";
+    // What comes out behind a damaged bit, in short. It covers the page.
+    const std::string jumble = then + " 7.08cc TD (su) 1 0 0.00u0 TD (ns) 5 y A0000 T6 0 g" + cells(0, 8);
     // Twelve functions, each of which names the next one twelve times.
     Objects unfolding;
     for (int next = 7; next < 19; ++next) {
@@ -1947,6 +1949,21 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {form(std::string("\x78\1\1\377\0\0\377", 7) + then, "/Filter /FlateDecode")},
          ".......R",
          "1 stream of"},
+        {"a form whose compressed data become a jumble",
+         "/A Do",
+         {form(flate(jumble, false), "/Filter /FlateDecode")},
+         ".......R",
+         "Compressed data has a wrong checksum"},
+        {"nonsense that was compressed so",
+         "/A Do",
+         {form(flate(jumble), "/Filter /FlateDecode")},
+         "KKKKKKKK",
+         "7 drawing commands"},
+        {"a slip in a form with a damaged letter",
+         "/A Do",
+         {form(flate("1 x" + then, false), "/Filter /FlateDecode")},
+         ".......R",
+         "Compressed data has a wrong checksum"},
         {"an error in a form that leaves q open",
          "/A Do" + then,
          {group("q 0 0 10 10 re W n /Z sh" + cells(0, 2))},
@@ -2479,6 +2496,13 @@ TEST_F(PdfPages, theStreamsOfAPageAreOne) {
     objects[2] = "<< /Type /Page /Parent 2 0 R /Contents [4 0 R 8 0 R 9 0 R] /Resources 5 0 R >>";
     EXPECT_EQ(cellsOf(render(objects)), "K.K.....");
     EXPECT_EQ(told, "");
+
+    // What damage has made of one costs none of the others.
+    const std::string jumble = cells(1) + "7cc TD (su) 0.0.u0 TD (ns) 5 y A0 TD 0 0 80 10 re f 0 0 m";
+    objects = onePage(cells(0), {stream("/Filter /FlateDecode", flate(jumble, false)), stream("", cells(2))});
+    objects[2] = "<< /Type /Page /Parent 2 0 R /Contents [4 0 R 6 0 R 7 0 R] /Resources 5 0 R >>";
+    EXPECT_EQ(cellsOf(render(objects)), "KKK.....");
+    EXPECT_NE(told, "");
 }
 
 TEST_F(PdfPages, rareObjectsAreRead) {

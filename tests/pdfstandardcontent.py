@@ -60,7 +60,7 @@ class ContentRules:
     def font(self, resources, name):
         value = self.file.get(resources, "/Font", {}).get(name.decode("latin-1"))
         dictionary = self.file.resolve(value)
-        if not isinstance(dictionary, dict) or dictionary.get("/Subtype") == "/Type3":
+        if not isinstance(dictionary, dict):
             return None
         key = value if isinstance(value, str) else id(value)
         if key not in self.fonts:

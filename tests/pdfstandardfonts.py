@@ -132,6 +132,10 @@ class Font:
     # ----- the rules
 
     def check(self, part, needs_characters, require):
+        if needs_characters:
+            self.check_characters(require)
+        if self.dictionary.get("/Subtype") == "/Type3":
+            return
         data = [self.file.get(self.descriptor, key) for key in ("/FontFile", "/FontFile2", "/FontFile3")]
         program = next(filter(None, data), None)
         if not program:
@@ -150,8 +154,6 @@ class Font:
             self.check_simple(part, require)
         if not self.is_composite or str(self.encoding).startswith("/Identity"):
             self.check_glyphs(require)
-        if needs_characters:
-            self.check_characters(require)
 
     def check_simple(self, part, require):
         get = lambda key: self.file.get(self.dictionary, key)

@@ -222,6 +222,10 @@ TEST_F(PDFStandards, onlyTaggedDocumentsClaimTheirTags) {
         {tagged(text, "/S /P /Lang (en)", "/Subtype /Link"), "PDF/A-2a", "link"},
         {tagged(text, "/S /P"), "PDF/A-2a", "language"},
         {tagged(text, "/S /Figure /Lang (en)"), "PDF/A-2a", "figure"},
+        {tagged(text, "/S /H2 /Lang (en)"), "PDF/A-2a", "headings"},
+        {tagged(text, "/S /TH /Lang (en)"), "PDF/A-2a", "scope"},
+        {tagged(text, "/S /LI /Lang (en)"), "PDF/A-2a", "list"},
+        {tagged(text, "/S /Emphasis /Lang (en)"), "PDF/A-2u", "unknown"},
         {tagged(text + " 1 1 1 1 re f", "/S /P /Lang (en)"), "PDF/A-2u", "no tags"},
         {{.content = "0 0 1 1 re f"}, "PDF/A-2u", "no tags"},
     };

@@ -9,6 +9,20 @@ inline std::string stream(const std::string& dict, const std::string& data) {
     return "<< " + dict + " /Length " + std::to_string(data.size()) + " >>\nstream\n" + data + "\nendstream";
 }
 
+// Returns the text as Flate data that leave it as it is.
+inline std::string flate(const std::string& text, bool hasRightChecksum = true) {
+    const auto low = [](size_t number) { return static_cast<char>(number); };
+    const size_t n = text.size();
+    std::string data = {0x78, 1, 1, low(n), low(n >> 8), low(~n), low(~n >> 8)};
+    size_t a = 1, b = hasRightChecksum ? 0 : 1;
+    for (const char c : text) {
+        a = (a + static_cast<unsigned char>(c)) % 65521;
+        b = (b + a) % 65521;
+    }
+    data += text;
+    return data += {low(b >> 8), low(b), low(a >> 8), low(a)};
+}
+
 inline std::string digits(size_t value, int width) {
     std::string text = std::to_string(value);
     return std::string(static_cast<size_t>(width) - text.size(), '0') + text;

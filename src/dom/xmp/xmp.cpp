@@ -75,6 +75,7 @@ CXmp::CXmp(const shared_ptr<ISession>& owner, const shared_ptr<IInputStream>& pa
     if (validate)
         m_prefixes.clear();
     if (m_pdfAPart) {
+        removePropertiesOfUnknownTypes();
         const std::set<CEDLString> described = validate ? std::set<CEDLString>() : listDescribedProperties();
         prune([&](const CXMPName& name) {
             return isPredefinedXMPProperty(name, m_pdfAPart) || (!described.empty() && name == extensionSchemas) ||

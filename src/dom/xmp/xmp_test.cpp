@@ -181,6 +181,24 @@ TEST_F(Xmp, archivesHavePredefinedOrDescribedProperties) {
     }
 }
 
+TEST_F(Xmp, schemasOfArchivesHaveOnlyTypesThatThePacketDescribes) {
+    const CEDLString packet = packetOf(
+        "<my:a/><my:b/><my:c/><e:schemas xmlns:e='http://www.aiim.org/pdfa/ns/extension/' "
+        "xmlns:s='http://www.aiim.org/pdfa/ns/schema#' xmlns:p='http://www.aiim.org/pdfa/ns/property#' "
+        "xmlns:t='http://www.aiim.org/pdfa/ns/type#'><rdf:Bag><rdf:li><s:namespaceURI>urn:mine</s:namespaceURI>"
+        "<s:property><rdf:Seq><rdf:li><p:name>a</p:name><p:valueType>Seq Article</p:valueType></rdf:li>"
+        "<rdf:li><p:name>b</p:name><p:valueType>open Choice of Text</p:valueType></rdf:li>"
+        "<rdf:li><p:name>c</p:name><p:valueType>Bag Part</p:valueType></rdf:li></rdf:Seq></s:property>"
+        "<s:valueType><rdf:Seq><rdf:li><t:type>Part</t:type></rdf:li></rdf:Seq></s:valueType>"
+        "</rdf:li></rdf:Bag></e:schemas>");
+    const CEDLString written = write(read(packet, pdfA2b));
+    for (const char* kept : {"<my:b>", "<my:c>", "Bag Part"})
+        EXPECT_PRED2(has, written, kept);
+    for (const char* removed : {"<my:a>", "Article"})
+        EXPECT_FALSE(has(written, removed)) << removed;
+    EXPECT_PRED2(has, write(read(packet)), "Seq Article");
+}
+
 TEST_F(Xmp, archivesHaveTheirTextsInTheRightContainers) {
     const CEDLString written =
         write(read(packetOf("<dc:language>en</dc:language><dc:subject><rdf:Seq><rdf:li>a</rdf:li>"

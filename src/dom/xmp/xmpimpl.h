@@ -64,6 +64,7 @@ private:
 
     CXMPNode* findExtensionSchemas();               // Returns the rdf:Bag that lists them, or null.
     std::set<CEDLString> listDescribedProperties(); // Returns qualified names.
+    void removePropertiesOfUnknownTypes();          // Leaves out their descriptions in the extension schemas.
     void removeExtensionSchema(std::string_view name);
 
     const shared_ptr<ISession> m_owner;

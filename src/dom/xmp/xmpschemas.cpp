@@ -1,6 +1,8 @@
 #include "dom/xmp/xmpschemas.h"
 
 #include <algorithm>
+#include <cctype>
+#include <string>
 
 namespace DIZ {
 
@@ -9,7 +11,6 @@ namespace {
 constexpr std::string_view photoshop = "http://ns.adobe.com/photoshop/1.0/";
 constexpr std::string_view xmpRights = "http://ns.adobe.com/xap/1.0/rights/";
 constexpr std::string_view xmpTPg = "http://ns.adobe.com/xap/1.0/t/pg/";
-constexpr std::string_view pdfaType = "http://www.aiim.org/pdfa/ns/type#";
 constexpr std::string_view pdfaField = "http://www.aiim.org/pdfa/ns/field#";
 
 constexpr struct {
@@ -33,7 +34,7 @@ constexpr struct {
     {xmpns::pdfaExtension, "pdfaExtension"},
     {xmpns::pdfaSchema, "pdfaSchema"},
     {xmpns::pdfaProperty, "pdfaProperty"},
-    {pdfaType, "pdfaType"},
+    {xmpns::pdfaType, "pdfaType"},
     {pdfaField, "pdfaField"},
     {xmpns::pdfxid, "pdfxid"},
     {xmpns::pdfx, "pdfx"},
@@ -41,8 +42,9 @@ constexpr struct {
 
 // All their properties are known, but PDF/A wants most of them described.
 constexpr std::string_view openSchemas[] = {
-    xmpns::rdf, xmpns::pdfaExtension, xmpns::pdfaid, xmpns::pdfuaid, xmpns::pdfaSchema, xmpns::pdfaProperty, pdfaType,
-    pdfaField,  xmpns::pdfxid,        xmpns::pdf,    xmpns::pdfx,    xmpns::pdfe,
+    xmpns::rdf,        xmpns::pdfaExtension, xmpns::pdfaid,   xmpns::pdfuaid,
+    xmpns::pdfaSchema, xmpns::pdfaProperty,  xmpns::pdfaType, pdfaField,
+    xmpns::pdfxid,     xmpns::pdf,           xmpns::pdfx,     xmpns::pdfe,
 };
 
 // The schemas that PDF/A takes as predefined. PDF/A-1 goes by an edition of XMP that lacks the later properties. A
@@ -104,6 +106,12 @@ constexpr struct {
     {"http://ns.adobe.com/xmp/Identifier/qual/1.0/", {}, "Scheme "},
 };
 
+// The value types that PDF/A knows without a description, and the words that make others of them. A blank follows each.
+constexpr std::string_view predefinedTypes =
+    "agentname any boolean choice colorant date dimensions font gpscoordinate guid integer job locale mimetype "
+    "propername rational real renditionclass resourceevent resourceref text thumbnail time uri url version xpath "
+    "cfapattern devicesettings flash oecf/sfr bag seq alt lang open closed of ";
+
 bool isListed(std::string_view names, std::string_view name) {
     while (!names.empty()) {
         const size_t length = names.find(' ');
@@ -133,6 +141,12 @@ bool isPredefinedXMPProperty(const CXMPName& name, int32_t pdfAPart) {
             return isListed(schema.properties, name.localName) ||
                    (pdfAPart > 1 && isListed(schema.laterProperties, name.localName));
     return false;
+}
+
+bool isPredefinedXMPType(std::string_view word) {
+    std::string name(word);
+    std::ranges::transform(name, name.begin(), [](unsigned char c) { return char(std::tolower(c)); });
+    return isListed(predefinedTypes, name);
 }
 
 bool isKnownXMPProperty(const CXMPName& name) {

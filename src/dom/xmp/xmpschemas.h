@@ -21,6 +21,7 @@ constexpr std::string_view pdfe = "http://www.aiim.org/pdfe/ns/id/";
 constexpr std::string_view pdfaExtension = "http://www.aiim.org/pdfa/ns/extension/";
 constexpr std::string_view pdfaSchema = "http://www.aiim.org/pdfa/ns/schema#";
 constexpr std::string_view pdfaProperty = "http://www.aiim.org/pdfa/ns/property#";
+constexpr std::string_view pdfaType = "http://www.aiim.org/pdfa/ns/type#";
 } // namespace xmpns
 
 // Returns an empty string for a namespace that is written with the packet's own prefix, or with an invented one.
@@ -31,5 +32,7 @@ bool isFixedXMPPrefix(std::string_view prefix);
 bool isKnownXMPProperty(const CXMPName& name);
 // Returns true if files of this part of PDF/A may have the property without an extension schema that describes it.
 bool isPredefinedXMPProperty(const CXMPName& name, int32_t pdfAPart);
+// Takes a word of a value type, such as "Seq Text". PDF/A wants types with other words described, too.
+bool isPredefinedXMPType(std::string_view word);
 
 } // namespace DIZ

@@ -5,6 +5,7 @@
 #include "platform/random.h"
 
 #include <algorithm>
+#include <sstream>
 
 namespace DIZ {
 
@@ -33,6 +34,8 @@ constexpr CXMPName schemaName{xmpns::pdfaSchema, "schema"};
 constexpr CXMPName schemaNamespace{xmpns::pdfaSchema, "namespaceURI"};
 constexpr CXMPName schemaProperties{xmpns::pdfaSchema, "property"};
 constexpr CXMPName propertyName{xmpns::pdfaProperty, "name"};
+constexpr CXMPName propertyType{xmpns::pdfaProperty, "valueType"};
+constexpr CXMPName describedType{xmpns::pdfaType, "type"};
 constexpr CXMPName pdfAPart{xmpns::pdfaid, "part"};
 constexpr CXMPName pdfAConformance{xmpns::pdfaid, "conformance"};
 constexpr CXMPName pdfUaPart{xmpns::pdfuaid, "part"};
@@ -53,12 +56,19 @@ CXMPNode describe(const CExtensionSchema& schema) {
     for (const CExtensionSchema::Property& property : schema.properties) {
         list.appendChild(createResource({
             {propertyName, property.name},
-            {{xmpns::pdfaProperty, "valueType"}, property.valueType},
+            {propertyType, property.valueType},
             {{xmpns::pdfaProperty, "category"}, "internal"},
             {{xmpns::pdfaProperty, "description"}, property.description},
         }));
     }
     return entry;
+}
+
+void listTexts(const CXMPNode& node, const CXMPName& name, std::set<CEDLString>& texts) {
+    if (node.name == name)
+        texts.insert(node.value);
+    for (const CXMPNode& child : node.children)
+        listTexts(child, name, texts);
 }
 
 } // namespace
@@ -83,6 +93,28 @@ std::set<CEDLString> CXmp::listDescribedProperties() {
         }
     }
     return names;
+}
+
+// Packets of pages and pictures may use types that only the document's packet describes, which PDF/A refuses.
+void CXmp::removePropertiesOfUnknownTypes() {
+    CXMPNode* const bag = findExtensionSchemas();
+    if (!bag)
+        return;
+    std::set<CEDLString> describedTypes;
+    listTexts(*bag, describedType, describedTypes);
+    const auto hasUnknownType = [&](CXMPNode& property) {
+        const CXMPNode* const type = property.findNode(propertyType);
+        std::istringstream words(type ? type->value : CEDLString());
+        for (std::string word; words >> word;)
+            if (!isPredefinedXMPType(word) && !describedTypes.contains(word))
+                return true;
+        return false;
+    };
+    for (CXMPNode& schema : bag->children) {
+        CXMPNode* const properties = schema.findNode(schemaProperties);
+        if (CXMPNode* const list = properties ? properties->findNode(rdfSeq) : nullptr)
+            std::erase_if(list->children, hasUnknownType);
+    }
 }
 
 void CXmp::removeExtensionSchema(std::string_view name) {

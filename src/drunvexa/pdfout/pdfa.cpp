@@ -29,7 +29,8 @@ namespace {
 
 constexpr CLossKind lossActions{"Scripts and other actions that PDF/A forbids were left out", nullptr};
 
-constexpr CLossKind lossTags{"Some or all content has no tags, so the file claims PDF/A-2u and not PDF/UA", nullptr};
+constexpr CLossKind lossTags{
+    "Some or all content has no tags or unknown ones, so the file claims PDF/A-2u and not PDF/UA", nullptr};
 constexpr CLossKind lossAccessibility{"The file claims PDF/A-2a and not PDF/UA, since the document lacks something",
                                       nullptr};
 

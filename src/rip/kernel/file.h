@@ -71,6 +71,7 @@ public:
     bool dirty = false;     // The bytes from `base` to `ptr` have not been passed on yet.
     bool keep_open = false; // Only `closefile` closes it while somebody refers to it.
     bool cut_short = false; // A filter's data ended amidst something. Readers get what there was, as if it were all.
+    bool damaged = false;   // A filter's checksum was wrong, so something before it is.
 
     // These fields are set when the file is made.
     file_kind kind = file_kind::plain;

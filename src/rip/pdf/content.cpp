@@ -312,6 +312,12 @@ static rip_status skip_damage(rip_context* ctx, const pdf_exec_state& state, rip
     return rip_status::ok;
 }
 
+// Operands and paths that the damage has cut off aren't those of what follows.
+static rip_status drop_unfinished(rip_context* ctx, const pdf_exec_state& state) {
+    ps_pop(ctx, std::max(ps_operand_count(ctx) - state.at_operator.operands, 0));
+    return gs_newpath(ctx);
+}
+
 // Runs the stream to its end (ok), until an operator has pushed a frame (again), or to an error.
 static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
     auto* file = ps_as_file(state.content_file);
@@ -325,6 +331,12 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
     const char_class* classes = ctx->scanner->classes;
     state.at_operator.operands = ps_operand_count(ctx); // These aren't the next operator's.
     int damaged_tokens = 100;                           // This many are left out before the stream is given up.
+    int looks_ahead = 1000;                             // So often nonsense is worth a look at what follows.
+    const auto leaves_jumble = [&] {
+        const bool leaves = looks_ahead-- > 0 && pdf_leave_jumble(ctx, operators, state.content_file);
+        file = ps_as_file(state.content_file);
+        return leaves;
+    };
     for (int until_poll = 1000;;) {
         ps_value token = quick_token(file->body, classes, *index);
         if (token == ps_no_value) {
@@ -335,6 +347,10 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
                 return rip_status::ok;
             }
             if (token.is_error()) {
+                if (token != rip_status::ioerror && leaves_jumble()) {
+                    RETURN_IF_FAILED(drop_unfinished(ctx, state));
+                    continue;
+                }
                 const bool goes_on = token != rip_status::ioerror && damaged_tokens-- > 0;
                 if (rip_status status = skip_damage(ctx, state, token.status(), goes_on); failed(status) || !goes_on)
                     return status;
@@ -351,6 +367,10 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
         const ps_value* found = ps_dict_find(operators, token.literal());
         if (!found && state.compat_depth)
             continue;
+        if (!found && leaves_jumble()) {
+            RETURN_IF_FAILED(drop_unfinished(ctx, state));
+            continue;
+        }
         state.at_operator.save_counts = ctx->gs->save_counts;
         // Forms, masks, patterns and glyphs may each show the next one twice, so a few kilobytes can stand for billions
         // of marks. Devices keep most of these contents, but not those that depend on their place.
@@ -367,6 +387,8 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
             }
             if (status = pdf_operator_failed(ctx, state, token, status); failed(status))
                 return status;
+            if (leaves_jumble())
+                RETURN_IF_FAILED(drop_unfinished(ctx, state));
         }
         state.at_operator.operands = ps_operand_count(ctx);
         if (--until_poll == 0) {

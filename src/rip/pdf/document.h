@@ -250,6 +250,9 @@ bool pdf_filter_makes_image(ps_value filter);
 ps_value pdf_content_stream_open(rip_context* ctx, pdf_document* doc, pdf_stream* stream);
 // Opens the streams of a page's /Contents array as one file, with a line end between each two.
 ps_value pdf_contents_open(rip_context* ctx, pdf_document* doc, ps_array* streams);
+// To be called when content makes no sense. If it comes from damaged Flate data and is a jumble from here on, the rest
+// of its stream is skipped, a loss is told, and the answer is true. The file may be replaced by another one.
+bool pdf_leave_jumble(rip_context* ctx, const ps_dict* operators, ps_value& content);
 // Stops before the first filter of this name, so that its data is still encoded.
 ps_value pdf_stream_open_decoded_until(rip_context* ctx, pdf_document* doc, pdf_stream* stream, ps_value filter);
 // Opens an image's decoded data. A JPXDecode filter gets the image's dictionary as its parameters.

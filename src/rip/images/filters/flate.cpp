@@ -89,7 +89,8 @@ private:
             if (result == inflater::result::needs_room)
                 return file_step::ready;
             at_end = result == inflater::result::done;
-            if (at_end && inflate.stated_checksum() != checksum)
+            damaged = at_end && inflate.stated_checksum() != checksum;
+            if (damaged)
                 rip_report_loss(ctx, {"Compressed data has a wrong checksum; parts of it may be damaged", nullptr});
         }
         return file_step::end;
