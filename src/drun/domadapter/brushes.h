@@ -26,13 +26,17 @@ public:
     bool leavesOut(const IDOMBrush& brush) const;
     // When rendering, a picture that shows once becomes a pattern for the mark with these bounds. Other brushes stay.
     shared_ptr<IDOMBrush> fitToMark(shared_ptr<IDOMBrush> brush, Rect bounds) const;
-    // Returns the image without its other tiles if the outline shows none of them, or null.
+    // Returns the brush without its other tiles if the outline shows none of them, or null.
     shared_ptr<IDOMBrush> singleTileOf(const rip_path& outline, IDOMBrush& brush);
     // These look into the cells of patterns.
     bool hasTranslucentCell(const IDOMBrush& brush) const;
     bool hasMaskedImage(const shared_ptr<IDOMNode>& cell) const;
 
 private:
+    shared_ptr<IDOMBrush> singleCellOf(const rip_path& outline, IDOMTilingPatternBrush& pattern);
+    // Tells whether the outline lies within the tile and shows most of it.
+    bool liesInTile(const rip_path& outline, const Rect& tile, const Matrix& toUserSpace) const;
+
     // ----- patterns (patternbrushes.cpp)
     struct CTiling;
     CPaintTask setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use);

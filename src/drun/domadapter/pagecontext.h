@@ -120,8 +120,8 @@ struct CPageContext : rip::dom_globals {
         // These are the cells of mirroring brushes, as they are rendered. The flag is true for tiny tiles.
         std::map<std::pair<const IDOMBrush*, bool>, CMirroredTiles> mirroredTiles;
         std::map<shared_ptr<IDOMNode>, CUncoloredCell> uncoloredCells; // These are the cells of uncoloured patterns.
-        // The values tell whether a pattern's cell has transparency of its own, and whether it has a masked image.
-        std::map<shared_ptr<IDOMNode>, bool> translucentCells, cellsWithMaskedImages;
+        // The values tell whether a pattern's cell has transparency of its own, a masked image, or patterns.
+        std::map<shared_ptr<IDOMNode>, bool> translucentCells, cellsWithMaskedImages, cellsWithPatterns;
         // These images are known by their source's hash and their size.
         std::unordered_map<uint64_t, shared_ptr<IRCObject>> resizedMasks;
     };
