@@ -435,6 +435,18 @@ TEST(DistillerPaint, imagesLookTheSameWithEveryFilter) {
          "/MaskDict 1 2 1 [0 1] currentfile /ASCIIHexDecode filter samples >> image\n00 00> FF0000 FF0000>\n",
          "RRRR",
          {"/Mask"}},
+        {flate, // the same, but a procedure reads the mask
+         "<< /ImageType 3 /InterleaveType 3 /DataDict 1 2 8 rgb currentfile /ASCIIHexDecode filter samples "
+         "/MaskDict 1 2 1 [0 1] { currentfile 1 string readhexstring pop } samples >> image\n00 00 FF0000 FF0000>\n",
+         "RRRR",
+         {"/Mask"}},
+        {flate, // or the image, behind a mask that its filter doesn't read at once
+         "/data currentfile /ASCIIHexDecode filter def << /ImageType 3 /InterleaveType 3 /DataDict 1 2 8 rgb "
+         "{ data 3 string readstring pop } samples /MaskDict 1 5000 1 [0 1] currentfile /ASCIIHexDecode filter "
+         "samples >> image\n" +
+             std::string(10000, '0') + "> FF0000 FF0000>\n",
+         "RRRR",
+         {"/Mask"}},
     });
 }
 

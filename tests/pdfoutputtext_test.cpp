@@ -90,7 +90,7 @@ std::string documentOf(const std::vector<std::string>& contents, const std::stri
         "<< /Type /Font /Subtype /Type3 /FontBBox [0 0 0 0] /FontMatrix [0.1 0 0 0.1 0 0] /Resources << /XObject << /F "
         "17 0 R >> >> /FirstChar 97 /LastChar 99 /Widths [10 10 10] /Encoding << /Differences [97 /a /b /c] >> "
         "/CharProcs << /a 14 0 R /b 15 0 R /c 16 0 R >> >>",
-        stream("", "10 0 0 0 10 10 d1 0 0 5 10 re f 5 0 5 5 re f"),
+        stream("", "5 0 0 0 10 10 d1 0 0 5 10 re f 5 0 5 5 re f"), // The font's own widths hold.
         stream("", "10 0 d0 1 0 0 rg 0 0 10 10 re f"),
         stream("", "10 0 0 0 10 10 d1 /F Do"),
         stream("/Type /XObject /Subtype /Form /BBox [0 0 10 10]", "0 0 10 10 re f"),

@@ -4,6 +4,7 @@
 #include "psinstance.h"
 
 #include "common/libcmm/colormanager.h"
+#include "common/libpack/imagecodec.h"
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
 #include "controller/losses.h"
@@ -11,6 +12,7 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/nodes/dompage.h"
 #include "dom/resources/domiccprofile.h"
+#include "dom/resources/domimage.h"
 #include "drunvexa/assembly.h"
 #include "drunvexa/document.h"
 #include "drunvexa/drunrender.h"
@@ -1353,6 +1355,24 @@ TEST_F(PdfPages, theThinnestLinesOfAFineMaskStay) {
     EXPECT_TRUE(pixels == renderDirectly(objects));
 }
 
+// Each pixel has eight samples of the mask in each direction, of which every fourth is set.
+TEST_F(PdfPages, aScreenInAFineMaskIsAnEvenToneOnSmoothedPages) {
+    std::string rows;
+    for (int row = 0; row < 160; ++row)
+        for (int byte = 0; byte < 160; ++byte)
+            rows += row % 4 ? "00" : "88";
+    const std::string screen = image(1280, 160, "/ImageMask true /BitsPerComponent 1 /Decode [1 0]", rows);
+    for (const Objects& objects : {Objects{screen}, {image(1, 1, gray + "/Mask 7 0 R", "00"), screen}}) {
+        const auto content = open(PdfText(onePage(overPage + "/A Do", objects)).withTable())->getPage(0)->getContent();
+        const auto frame = renderer->renderAntiAliased(content, 144, 3)->getImageFrame(root.get());
+        std::vector<uint8_t> row(frame->getRowBytes());
+        for (uint32_t y = 0; y < frame->getHeight(); ++y) {
+            frame->readScanLine(row.data(), row.size());
+            ASSERT_EQ(std::ranges::count(row, 239), std::ssize(row)) << y;
+        }
+    }
+}
+
 // Profiles have their own ideas of black, so these functions act where colours aren't managed.
 TEST_F(PdfPages, blackIsGeneratedAndUndercolourRemovedAsThePageSays) {
     const auto functions = [](const std::string& black, const std::string& removed) {
@@ -1598,6 +1618,23 @@ TEST_F(PdfPages, aGroupBlendsInItsOwnProfile) {
         EXPECT_EQ(cellsOf(render(objects)), "Rk......");
         EXPECT_EQ(cellsOf(renderDirectly(objects, setup, "fileband;cc")), "Rk......");
     }
+}
+
+// On the way from another press, black text would take four inks. So a group that has some blends in the output's.
+TEST_F(PdfPages, aGroupBlendsInTheProfileOfItsPressUnlessItHasOtherInks) {
+    const std::string profile =
+        stream("/N 4", platform::read_bytes("/usr/share/color/icc/ghostscript/default_cmyk.icc"));
+    const std::string own = "/A gs /Press cs 0 0 0 1 sc" + cells(0), other = "0 0 0 1 k" + cells(1);
+    const auto blackOf = [&](const std::string& content) {
+        Objects objects =
+            onePage(content, {"<< /ca 0.5 >>", profile}, "/Group << /S /Transparency /I true /CS [/ICCBased 7 0 R] >>");
+        const std::string place = "/ColorSpace << ";
+        objects[4].insert(objects[4].find(place) + place.size(), "/Press [/ICCBased 7 0 R] ");
+        return renderInks(objects)[3];
+    };
+    EXPECT_NEAR(blackOf(own)[0], 103, 1);
+    EXPECT_NEAR(blackOf(other + own)[0], 113, 1);
+    EXPECT_EQ(blackOf(other + own)[1], 255);
 }
 
 TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
@@ -1874,6 +1911,10 @@ TEST_F(PdfPages, sloppyContentIsDrawn) {
          overPage + "/A Do",
          {image(1, 1, gray + "/Mask 7 0 R", "00"), image(2, 1, gray, "FF00")},
          "KKKK...."},
+        {"a path that was begun before its matrix", "20 0 20 10 re q 2 0 0 1 0 0 cm f Q", {}, "....KKKK"},
+        {"one that outlives its matrix", "q 2 0 0 1 0 0 cm 20 0 20 10 re Q f", {}, "..KK...."},
+        {"one that goes on under another matrix", "10 0 m 20 0 l 2 0 0 1 0 0 cm 20 10 l 10 10 l f", {}, "..KK...."},
+        {"a clip that was begun before its matrix", "10 0 10 10 re q 2 0 0 1 0 0 cm W n" + cells(0, 4), {}, "..KK...."},
     });
 }
 

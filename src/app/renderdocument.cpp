@@ -361,8 +361,7 @@ CBandJob CRun::planBands(const shared_ptr<IDOMFixedPage>& content, const Rect& b
     job.parameters.optionalContent = m_optionalContent;
     job.parameters.optionalContentEvent = m_options.optionalContentEvent;
     if (m_options.overprintpreview && !image.alpha && m_target->getNumComponents() == 4) {
-        const shared_ptr<IDOMColorSpace> cmyk = createDeviceSpace(m_root.get(), TargetSpace::cmyk);
-        for (const auto& ink : findSpotInks(m_root.get(), content, cmyk)) {
+        for (const auto& ink : findSpotInks(m_root.get(), content, m_target)) {
             std::array<float, 4> color{};
             for (uint32_t i = 0; i < 4; ++i)
                 color[i] = ink.components[i];

@@ -138,7 +138,11 @@ bool CColors::isDeviceSpaceInDisguise(const shared_ptr<IDOMColorSpace>& space) c
         m_page.job_flags & (dom_pdf_a | dom_pdf_x) ||
         (m_page.keepICCSpaces && m_page.targetSpace && m_page.targetSpace->getNumComponents() == n);
     if (!keepsProfiles) {
-        const shared_ptr<IDOMColorSpace> standard = defaultSpaceWith(*manager, n);
+        // The readers of a PDF don't know what the host takes DeviceCMYK for.
+        const shared_ptr<IDOMColorSpace> standard =
+            n == 4 && m_page.writesPDF()
+                ? IDOMColorSpaceICCBased::create(m_page.factory, manager->getDefaultCMYKProfile())
+                : defaultSpaceWith(*manager, n);
         if (standard && standard->hashOrThrow() == space->hashOrThrow() &&
             !(wantsAbsoluteColors() && showsWhite(*manager, space)))
             return true;

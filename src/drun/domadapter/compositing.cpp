@@ -1,11 +1,14 @@
 #include "drun/domadapter/compositing.h"
 
 #include "dom/domproperties.h"
+#include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domnode.h"
 #include "dom/nodes/domopacity.h"
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
 #include "dom/paint/dombrush.h"
+#include "dom/paint/domcolor.h"
+#include "dom/paint/domcolorspace.h"
 #include "dom/paint/domgradient.h"
 #include "dom/paint/domshading.h"
 #include "dom/paint/domtilingbrush.h"
@@ -111,10 +114,35 @@ void CCompositing::beginGroup(const tr_group_params& params, const Rect& bounds)
     sendTransparency(true);
 }
 
+// True if anything in the group may be painted with inks that are not those of the group's space.
+bool CCompositing::showsOtherInks(IDOMNode& group, IDOMColorSpace& space) {
+    const auto [known, isNew] = m_page.findings.groupsWithOtherInks.try_emplace(&group);
+    if (!isNew)
+        return known->second;
+    const uint64_t own = space.hashOrThrow();
+    const auto hasOther = [own](const shared_ptr<IDOMBrush>& brush) {
+        if (!brush || brush->getBrushType() == eNullBrush)
+            return false;
+        if (brush->getBrushType() != eSolidColorBrush)
+            return true;
+        const shared_ptr<IDOMColorSpace> used =
+            static_cast<const IDOMSolidColorBrush&>(*brush).getColor()->getColorSpace();
+        return used->getNumComponents() != 3 && used->hashOrThrow() != own;
+    };
+    return known->second = containsNode(group, [&](IDOMNode& node) {
+               if (node.getNodeType() == eNodeGlyphs)
+                   return hasOther(static_cast<IDOMGlyphs&>(node).getFill());
+               if (node.getNodeType() != eNodePath)
+                   return false;
+               const auto& path = static_cast<IDOMPathNode&>(node);
+               return hasOther(path.getFill()) || hasOther(path.getStroke());
+           });
+}
+
 // The group blends in the current colour space. On a page with transparency all of its marks pass through that space.
 // The engine must be told: a band that meets only opaque ones would paint them directly, in other colours than the next
 // band.
-CPaintTask CCompositing::blendIn(const shared_ptr<IDOMColorSpace>& space, tr_group_params& group) {
+CPaintTask CCompositing::blendIn(const shared_ptr<IDOMColorSpace>& space, tr_group_params& group, IDOMNode& content) {
     co_await m_colors.setColorSpace(space);
     group.space = static_cast<int32_t>(state().colour.flags & 0xFF);
     group.profile = state().colour.icc_index;
@@ -122,7 +150,8 @@ CPaintTask CCompositing::blendIn(const shared_ptr<IDOMColorSpace>& space, tr_gro
         co_return;
     if ((group.space & cspace_ncomps) != m_page.targetSpace->getNumComponents())
         group.flags |= tr_group_converts;
-    else if (tr_has_foreign_colours(m_ctx, group))
+    else if (tr_has_foreign_colours(m_ctx, group) &&
+             (space->getNumComponents() != 4 || !showsOtherInks(content, *space)))
         group.flags |= tr_group_converts | tr_group_exact_space;
 }
 

@@ -44,14 +44,15 @@ public:
     // The bounds are those of what will be painted, in user space. Empty bounds mean that they are unknown.
     void beginGroup(const tr_group_params& params, const Rect& bounds = emptyRect);
     CPaintTask endGroup(bool softMask = false);
-    // Makes the space the current one, and the group blend in it.
-    CPaintTask blendIn(const shared_ptr<IDOMColorSpace>& space, tr_group_params& group);
+    // Makes the space the current one, and the group blend in it. `content` is the group's node.
+    CPaintTask blendIn(const shared_ptr<IDOMColorSpace>& space, tr_group_params& group, IDOMNode& content);
     size_t countOpenGroups() const { return m_openGroups.size(); }
     // Closes the innermost groups after an error, with the graphics states that were saved in them.
     CPaintTask abandonGroups(size_t left);
     bool confinesOverprint(IDOMNode& group);
 
 private:
+    bool showsOtherInks(IDOMNode& group, IDOMColorSpace& space);
     CPaintTask endDrawnGroup(bool softMask);
     void beginWrittenGroup(const tr_group_params& params, const Rect& bounds);
 

@@ -18,6 +18,7 @@
 #include "rip/colour/colour.h"
 #include "rip/graphics/adapterrequests.h"
 #include "rip/graphics/image.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/images/downsample.h"
 
 #include <algorithm>
@@ -78,6 +79,20 @@ ps_value preferredFilterOf(eDOMImageType type, bool isBitmap) {
     }
 }
 
+// Returns a mask that is made once for the page, and is known by its source and these numbers. It is null when the
+// source can't be told from others.
+template<class F, class... Numbers>
+shared_ptr<IDOMImage> keptMask(CPageContext& page, IDOMImage& source, F&& make, const Numbers&... numbers) {
+    uint64_t key = 0;
+    if (!source.hash(key))
+        return nullptr;
+    (hashValue(numbers, key), ...);
+    shared_ptr<IRCObject>& kept = page.findings.resizedMasks[key];
+    if (!kept)
+        kept = make();
+    return dynamicCast<IDOMImage>(kept);
+}
+
 } // namespace
 
 // What is drawn: a picture, a mask, or a picture with a mask.
@@ -87,6 +102,7 @@ struct CImageParts {
     shared_ptr<IDOMImage> shown;           // the picture's, or a stencil's
     size_t maskChannel = 0;                // of the mask, or of the picture
     bool inPicture = false, soft = false, interpolates = false, maskInterpolates = false;
+    bool maskFitsPixels = false; // A sample of it is a pixel of the device.
     Rect viewbox, viewport;
     Matrix transform;
     shared_ptr<IDOMBrush> fill; // of a mask without a picture
@@ -149,7 +165,7 @@ struct CImageParts {
     }
 
     // Returns false when nothing of it shows. The outline is the caller's.
-    bool place(rip_context* ctx, image_record& image, const CPageContext& page) {
+    bool place(rip_context* ctx, image_record& image, CPageContext& page) {
         const CPixelArea area = areaOf(viewbox, CSampleGrid::of(picture ? *picture : *mask));
         column = area.x0;
         row = area.y0;
@@ -166,6 +182,8 @@ struct CImageParts {
         image_place(ctx, image, width, height);
         if (!image.outline)
             throw CEngineFailure{rip_status::VMerror};
+
+        fitMaskToPixels(ctx, image, page);
 
         if (picture && mask && (mask->getWidth() != picture->getWidth() || mask->getHeight() != picture->getHeight())) {
             maskWidth = static_cast<int32_t>(mask->getWidth());
@@ -193,6 +211,58 @@ struct CImageParts {
         maskHeight = height;
         return width > 0 && height > 0;
     }
+
+private:
+    // Replaces a hard mask that is finer than the pixels of a smoothed page. Small ones are letters and rules, of which
+    // pages have thousands.
+    void fitMaskToPixels(rip_context* ctx, image_record& image, CPageContext& page) {
+        constexpr int32_t smallest = 16; // in written pixels
+        constexpr double finer = 1.05;   // samples for each painted pixel
+        const int32_t painted = ctx->gs->page_device ? ctx->gs->page_device->samples_per_pixel : 1;
+        if (painted == 1 || !(page.job_flags & dom_render) || page.around.isInCell || !mask ||
+            mask->getBitsPerComponent() != 1 || mask->getNumChannels() != 1 ||
+            image.orientation == image_orientation::general)
+            return;
+        const auto maskColumns = int32_t(mask->getWidth()), maskRows = int32_t(mask->getHeight());
+        const bool hasOwnSize =
+            !picture || (mask->getWidth() != picture->getWidth() || mask->getHeight() != picture->getHeight());
+        if (!hasOwnSize || (!picture && (column || row || width != maskColumns || height != maskRows)))
+            return;
+        rip_matrix& m = image.matrix;
+        const bool lies = image.orientation == image_orientation::rows;
+        const double acrossScale = double(lies ? m.a : m.b) * width / maskColumns;
+        const double downScale = double(lies ? m.d : m.c) * height / maskRows;
+        if (std::abs(acrossScale * downScale) * finer * finer > 1)
+            return;
+        const CMaskAxis across = CMaskAxis::of(acrossScale, lies ? m.tx : m.ty, maskColumns);
+        const CMaskAxis down = CMaskAxis::of(downScale, lies ? m.ty : m.tx, maskRows);
+        if (std::min(across.pixels, down.pixels) < smallest * painted)
+            return;
+        const shared_ptr<IDOMImage> fitting = keptMask(
+            page, *source,
+            [&] { return domadapter::fitMaskToPixels(page.factory, *mask, *source, across, down, painted); },
+            across.scale, across.origin, down.scale, down.origin, lies);
+        if (!fitting)
+            return;
+        mask = fitting->getImageFrame(page.factory);
+        maskInterpolates = false;
+        maskFitsPixels = true;
+        if (!picture) {
+            width = across.pixels;
+            height = down.pixels;
+        }
+        // The picture grows to whole pixels.
+        const auto place = [](const CMaskAxis& axis, int32_t samples, float& scale, float& origin) {
+            scale = std::copysign(float(axis.pixels) / float(samples), float(axis.scale));
+            origin = float(axis.scale > 0 ? axis.first : axis.first + axis.pixels);
+        };
+        place(across, width, lies ? m.a : m.b, lies ? m.tx : m.ty);
+        place(down, height, lies ? m.d : m.c, lies ? m.ty : m.tx);
+        ps_unref(ctx, std::exchange(image.outline, nullptr));
+        image_place(ctx, image, width, height);
+        if (!image.outline)
+            throw CEngineFailure{rip_status::VMerror};
+    }
 };
 
 namespace {
@@ -204,17 +274,14 @@ bool hasHardMaskOfOtherSize(const CPageContext& page, const CImageParts& parts) 
             parts.mask->getHeight() != parts.picture->getHeight());
 }
 
-// Takes a mask of another size in place of the one that `parts` has. It is made once for the page.
+// Takes a mask of another size in place of the one that `parts` has.
 template<class F> void replaceMask(CPageContext& page, CImageParts& parts, int32_t width, int32_t height, F&& make) {
-    uint64_t key = 0;
-    if (!parts.source->hash(key))
+    // Masks of different heights may get the same size.
+    const shared_ptr<IDOMImage> mask = keptMask(
+        page, *parts.source, [&] { return make(uint32_t(width), uint32_t(height)); }, parts.maskHeight, width, height);
+    if (!mask)
         return;
-    for (const int32_t size : {parts.maskHeight, width, height}) // Masks of different heights may get the same size.
-        hashValue(size, key);
-    shared_ptr<IRCObject>& replacement = page.findings.resizedMasks[key];
-    if (!replacement)
-        replacement = make(uint32_t(width), uint32_t(height));
-    parts.mask = dynamicCast<IDOMImage>(replacement)->getImageFrame(page.factory);
+    parts.mask = mask->getImageFrame(page.factory);
     parts.maskWidth = width;
     parts.maskHeight = height;
 }
@@ -376,7 +443,7 @@ CPaintTask CImages::sendImage(const IDOMImageBrush& brush, CImageParts& parts, c
     const ps_holder outline(m_ctx, image.outline);
     if (!shows)
         co_return;
-    if (hasHardMaskOfOtherSize(m_page, parts)) {
+    if (!parts.maskFitsPixels && hasHardMaskOfOtherSize(m_page, parts)) {
         reduceFineMask(m_page, parts, image.matrix);
         if (!parts.maskInterpolates) // Otherwise the engine makes smooth rows, and so many that they fit well enough.
             fitMaskRows(m_page, parts);

@@ -122,6 +122,7 @@ struct CPageContext : rip::dom_globals {
         std::map<shared_ptr<IDOMNode>, CUncoloredCell> uncoloredCells; // These are the cells of uncoloured patterns.
         // The values tell whether a pattern's cell has transparency of its own, a masked image, or patterns.
         std::map<shared_ptr<IDOMNode>, bool> translucentCells, cellsWithMaskedImages, cellsWithPatterns;
+        std::map<const IDOMNode*, bool> groupsWithOtherInks; // than those of their own space
         // These images are known by their source's hash and their size.
         std::unordered_map<uint64_t, shared_ptr<IRCObject>> resizedMasks;
     };

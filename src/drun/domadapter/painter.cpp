@@ -213,7 +213,7 @@ CPaintTask CPainter::paintComposited(IDOMTransparencyGroup& group, bool knockout
     tr_group_params params{-1, -1, (group.getIsolated() ? tr_group_isolated : 0) | (knockout ? tr_group_knockout : 0)};
     const shared_ptr<IDOMColorSpace> space = m_colors.getBlendingSpace(group);
     if (space && group.getIsolated() && !m_page.keepsInks) {
-        co_await m_compositing.blendIn(space, params);
+        co_await m_compositing.blendIn(space, params, group);
         m_around.blendingSpace = space.get();
         if (space->getNumComponents() == 1)
             params.flags |= tr_group_converts;

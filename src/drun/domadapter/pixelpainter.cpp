@@ -48,7 +48,7 @@ CPaintTask CPixelPainter::paintPage(IDOMFixedPage& page) {
     if (m_around.knockout && m_compositing.confinesOverprint(page))
         params.flags |= tr_group_converts;
     if (blendingSpace && !m_page.keepsInks)
-        co_await m_compositing.blendIn(blendingSpace, params);
+        co_await m_compositing.blendIn(blendingSpace, params, page);
     m_compositing.beginGroup(params);
     resetTransparency();
     const CPageView* view = m_page.view ? &*m_page.view : nullptr;

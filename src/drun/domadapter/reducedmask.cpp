@@ -7,9 +7,15 @@
 #include "controller/streams/edlstream.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domimage.h"
+#include "rip/graphics/bitrows.h"
 #include "rip/images/downsample.h"
 
 #include <algorithm>
+#include <bit>
+#include <cmath>
+#include <functional>
+#include <span>
+#include <utility>
 #include <vector>
 
 namespace DIZ::domadapter {
@@ -76,6 +82,173 @@ shared_ptr<IDOMImage> stretchMask(IEDLClassFactory* factory, IImageFrame& mask, 
         to = std::copy_n(reinterpret_cast<const uint8_t*>(row.data()), rowBytes, to);
     }
     return makeMask(factory, stretched, mask.getWidth(), height);
+}
+
+// ----- masks of smoothed pages
+
+CMaskAxis CMaskAxis::of(double scale, double origin, int32_t samples) {
+    // Edges that all but lie on a pixel's edge are taken for that.
+    constexpr double close = 1.0 / 128;
+    const auto [low, high] = std::minmax({origin, origin + scale * samples});
+    const auto first = int32_t(std::floor(low + close));
+    return {scale, origin, first, std::max(int32_t(std::ceil(high - close)) - first, 1)};
+}
+
+namespace {
+
+// The pixels of an axis, in the order of the mask's samples.
+struct CPixelSteps {
+    double scale, start;         // Sample number i begins at the step scale * i + start.
+    std::vector<int32_t> groups; // The steps from groups[i] up to groups[i + 1] make one written pixel.
+
+    CPixelSteps(const CMaskAxis& axis, int32_t painted) : scale(std::abs(axis.scale)) {
+        const int32_t end = axis.first + axis.pixels;
+        start = axis.scale > 0 ? axis.origin - axis.first : end - axis.origin;
+        for (int32_t step = 0; step < axis.pixels; ++step)
+            if (const int32_t edge = axis.scale > 0 ? axis.first + step : end - step; step == 0 || edge % painted == 0)
+                groups.push_back(step);
+        groups.push_back(axis.pixels);
+    }
+    int32_t count() const { return groups.back(); }
+    double sampleAt(int32_t step, int32_t samples) const {
+        return std::clamp<double>((step - start) / scale, 0, samples);
+    }
+};
+
+class CPixelShares {
+public:
+    CPixelShares(const CMaskAxis& acrossAxis, const CMaskAxis& downAxis, int32_t painted, int32_t maskWidth)
+        : m_across(acrossAxis, painted), m_down(downAxis, painted), m_rowBytes((size_t(m_across.count()) + 7) / 8),
+          m_sumsBefore(size_t(maskWidth) / 8 + 2), m_covered(size_t(m_across.count())),
+          m_shares(size_t(m_across.count()) * size_t(painted)), m_owed(m_across.groups.size() + 1), m_owedBelow(m_owed),
+          m_bits(m_rowBytes * size_t(m_down.count())) {
+        for (int32_t step = 0; step <= m_across.count(); ++step) {
+            const double sample = m_across.sampleAt(step, maskWidth);
+            m_edges.push_back({uint32_t(sample), float(sample - std::floor(sample))});
+        }
+    }
+
+    // Takes the rows one after another, each with a spare byte behind it.
+    void take(const uint8_t* row) {
+        const double from = std::max(m_down.scale * m_rowsTaken + m_down.start, 0.0);
+        const double to = std::min(m_down.scale * ++m_rowsTaken + m_down.start, double(m_down.count()));
+        const bool isEmpty = !measure(row);
+        for (auto step = int32_t(from); step < to; ++step) {
+            while (step >= m_down.groups[m_group + 1])
+                choosePixels();
+            if (isEmpty)
+                continue;
+            const auto part = float(std::min(to, step + 1.0) - std::max<double>(from, step));
+            float* shares = sharesOf(step);
+            for (size_t x = 0; x < m_covered.size(); ++x)
+                shares[x] += part * m_covered[x];
+            m_hasShares = true;
+        }
+    }
+    const std::vector<uint8_t>& finish() {
+        choosePixels();
+        return m_bits;
+    }
+
+private:
+    float* sharesOf(int32_t step) { return m_shares.data() + size_t(step - m_down.groups[m_group]) * m_covered.size(); }
+
+    // Finds how much the row covers of each pixel's width. Returns false when that is nothing.
+    bool measure(const uint8_t* row) {
+        uint32_t sum = 0;
+        for (size_t i = 0; i < m_sumsBefore.size() - 1; ++i) {
+            m_sumsBefore[i] = sum;
+            sum += uint32_t(std::popcount(row[i]));
+        }
+        m_sumsBefore.back() = sum;
+        if (sum == 0)
+            return false;
+        const auto before = [&](const CEdge& edge) {
+            const uint32_t byte = row[edge.sample / 8], bit = edge.sample % 8;
+            return float(m_sumsBefore[edge.sample / 8] + uint32_t(std::popcount(byte >> (8 - bit)))) +
+                   (byte & 0x80U >> bit ? edge.part : 0);
+        };
+        float last = before(m_edges[0]);
+        for (size_t x = 0; x < m_covered.size(); ++x) {
+            const float next = before(m_edges[x + 1]);
+            m_covered[x] = (next - last) * float(m_across.scale);
+            last = next;
+        }
+        return true;
+    }
+
+    // Of each written pixel's own, those are painted that the mask covers most. Its neighbours make up for what it
+    // shows too much or too little, as in the error diffusion of Floyd and Steinberg.
+    void choosePixels() {
+        std::swap(m_owed, m_owedBelow);
+        std::ranges::fill(m_owedBelow, 0.0f);
+        if (std::exchange(m_hasShares, false)) {
+            for (size_t group = 0; group + 1 < m_across.groups.size(); ++group)
+                if (const float rest = choosePixelsOf(group); rest != 0) { // The pixel at hand is number group + 1.
+                    m_owed[group + 2] += rest * 7 / 16;
+                    m_owedBelow[group] += rest * 3 / 16;
+                    m_owedBelow[group + 1] += rest * 5 / 16;
+                    m_owedBelow[group + 2] += rest / 16;
+                }
+            std::ranges::fill(m_shares, 0.0f);
+        }
+        m_group = std::min(m_group + 1, m_down.groups.size() - 2);
+    }
+
+    // Returns what the mask covers of the pixel and is not painted.
+    float choosePixelsOf(size_t group) {
+        // A tone that is off by less than this part of a painted pixel stays so, since even areas are to stay even.
+        constexpr float unseen = 0.25f, least = 1.0f / 256;
+        m_candidates.clear();
+        float wanted = m_owed[group + 1];
+        for (int32_t y = m_down.groups[m_group]; y < m_down.groups[m_group + 1]; ++y)
+            for (int32_t x = m_across.groups[group]; x < m_across.groups[group + 1]; ++x)
+                if (const float share = sharesOf(y)[x]; share > least) {
+                    wanted += share;
+                    m_candidates.push_back({share, x, y});
+                }
+        if (m_candidates.empty())
+            return 0;
+        const auto count = std::clamp<ptrdiff_t>(std::lround(wanted), 0, std::ssize(m_candidates));
+        std::ranges::partial_sort(m_candidates, m_candidates.begin() + count, std::greater<>(), &CCandidate::share);
+        for (const CCandidate& pixel : std::span(m_candidates).first(size_t(count)))
+            rip::bitrow_set(m_bits.data() + size_t(pixel.y) * m_rowBytes, pixel.x);
+        const float rest = wanted - float(count);
+        return std::abs(rest) > unseen ? rest : 0;
+    }
+
+    struct CEdge {
+        uint32_t sample;
+        float part; // of that sample
+    };
+    struct CCandidate {
+        float share;
+        int32_t x, y;
+    };
+    const CPixelSteps m_across, m_down;
+    const size_t m_rowBytes;
+    std::vector<CEdge> m_edges;         // Here the pixels of a row begin, and the last one ends.
+    std::vector<uint32_t> m_sumsBefore; // So many samples are set before each byte of the row.
+    std::vector<float> m_covered, m_shares;
+    // The neighbours of the written pixels in this row and the next have shown so much too little. There is a spare
+    // place at both ends.
+    std::vector<float> m_owed, m_owedBelow;
+    std::vector<CCandidate> m_candidates;
+    std::vector<uint8_t> m_bits;
+    int32_t m_rowsTaken = 0;
+    size_t m_group = 0; // the row of written pixels at hand
+    bool m_hasShares = false;
+};
+
+} // namespace
+
+shared_ptr<IDOMImage> fitMaskToPixels(IEDLClassFactory* factory, IImageFrame& mask, const IDOMImage& source,
+                                      const CMaskAxis& across, const CMaskAxis& down, int32_t painted) {
+    CPixelShares shares(across, down, painted, int32_t(mask.getWidth()));
+    std::vector<uint64_t> row(mask.getRowBytes() / 8 + 2);
+    for (uint32_t y = 0; y < mask.getHeight() && readMaskRow(mask, source, row); ++y)
+        shares.take(reinterpret_cast<const uint8_t*>(row.data()));
+    return makeMask(factory, shares.finish(), uint32_t(across.pixels), uint32_t(down.pixels));
 }
 
 } // namespace DIZ::domadapter

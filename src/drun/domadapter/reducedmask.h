@@ -24,4 +24,18 @@ shared_ptr<IDOMImage> reduceMask(IEDLClassFactory* factory, IImageFrame& mask, c
 shared_ptr<IDOMImage> stretchMask(IEDLClassFactory* factory, IImageFrame& mask, const IDOMImage& source,
                                   uint32_t height);
 
+// How the rows or the columns of a mask lie on the device, along whose axis they are.
+struct CMaskAxis {
+    double scale, origin;  // Sample number i begins at the pixel coordinate scale * i + origin.
+    int32_t first, pixels; // The mask touches so many pixels, from `first` on.
+
+    static CMaskAxis of(double scale, double origin, int32_t samples);
+};
+
+// Brings a mask that is finer than the pixels of a smoothed page to these. Each written pixel, which is the mean of
+// `painted` by `painted` ones, shows as much as the mask covers of it. So screens keep their tone, and text its shape.
+// The result has the order of the mask's own rows and columns.
+shared_ptr<IDOMImage> fitMaskToPixels(IEDLClassFactory* factory, IImageFrame& mask, const IDOMImage& source,
+                                      const CMaskAxis& across, const CMaskAxis& down, int32_t painted);
+
 } // namespace DIZ::domadapter

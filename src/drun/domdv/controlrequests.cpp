@@ -248,9 +248,8 @@ Answer answerAboutDrawnGlyph(const CRequest& request) {
                          font->needsGlyph(glyph.code));
     }
     case control::type3_capture: {
-        const auto& glyph = request.as<const rip::pdf_drawn_glyph>();
         const shared_ptr<CDomDvInstance> capture =
-            CDomType3GlyphDvInstance::create(node.device, node.device->getFont(*glyph.font), glyph.code);
+            CDomType3GlyphDvInstance::create(node.device, request.as<const rip::pdf_drawn_glyph>());
         node.around = std::exchange(node.instance, capture);
         return rip_status::ok;
     }

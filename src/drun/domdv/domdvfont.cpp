@@ -252,7 +252,7 @@ CDocumentFontSource::ListCharacters CDomDvFont::makeCharacterList(const rip::pdf
         return [glyphs = font.simple, named = m_characters, toUnicode = m_toUnicode] {
             List list;
             for (uint32_t code = 0; code < glyphs.size(); ++code) {
-                const CEDLU32String text = toUnicode ? toUnicode->lookupUnicode(code) : CEDLU32String();
+                const CEDLU32String text = toUnicode ? toUnicode->lookupUnicode(code, 1) : CEDLU32String();
                 const char32_t character = text.size() == 1 ? text[0] : named[code];
                 // A subset has any advance for a blank that it left out. Two of one font would disagree on it.
                 if (character && glyphs[code].glyph && (glyphs[code].has_width || !rip::pdf_is_blank(character)))
@@ -271,7 +271,7 @@ CDocumentFontSource::ListCharacters CDomDvFont::makeCharacterList(const rip::pdf
                 list.try_emplace(text[0], glyph);
         };
         if (toUnicode)
-            for (const auto& [code, text] : std::map(toUnicode->getMappings().begin(), toUnicode->getMappings().end()))
+            for (const auto& [code, text] : toUnicode->getMappings())
                 add(text, findCID(*codes, code));
         for (uint32_t cid = 0; collection && cid <= UINT16_MAX; ++cid)
             add(lookUpCID(*collection, cid), cid);
@@ -302,7 +302,7 @@ bool CDomDvFont::lacksGlyph(const rip::pdf_font_data& font, const Character& cha
     auto* program = static_cast<rip::face_program*>(font.record->program);
     if (const auto index = program->index_of(character.glyph.glyph); index && (*index || !hasEmptyNotdef(*program)))
         return false;
-    const CEDLU32String text = getUnicode(character.code, character.cid);
+    const CEDLU32String text = getUnicode(character.code, character.cid, character.nbytes);
     return !std::ranges::all_of(text, rip::pdf_is_blank);
 }
 
@@ -317,8 +317,7 @@ uint64_t CDomDvFont::hashWidthsAndTexts(const rip::pdf_font_data& font) const {
         hashValue(range.values[0], key);
     }
     if (m_toUnicode)
-        for (const auto& [code, text] :
-             std::map(m_toUnicode->getMappings().begin(), m_toUnicode->getMappings().end())) {
+        for (const auto& [code, text] : m_toUnicode->getMappings()) {
             hashValue(code, key);
             hashBytes(text.data(), uint32_t(text.size() * sizeof text[0]), key);
         }
@@ -362,7 +361,7 @@ std::optional<uint16_t> CDomDvFont::useGlyph(const rip::pdf_font_data& font, con
     if (face.source) {
         face.used.resize(std::max<size_t>(face.used.size(), *index + 1));
         if (!face.used[*index]) {
-            const bool isUntold = !font.codes && getUnicode(character.code, character.cid).empty();
+            const bool isUntold = !font.codes && getUnicode(character.code, character.cid, character.nbytes).empty();
             face.source->addUse(uint16_t(*index), {uint16_t(character.cid), glyph.advance, glyph.stretch, isUntold});
         }
         face.used[*index] = true;
@@ -471,10 +470,10 @@ void CDomDvFont::readDifferences(CDomDevice& device, const rip::ps_dict& encodin
     }
 }
 
-CEDLU32String CDomDvFont::getUnicode(uint32_t code, uint32_t cid) {
+CEDLU32String CDomDvFont::getUnicode(uint32_t code, uint32_t cid, uint8_t bytes) {
     if (m_toUnicode) {
         // Some writers have U+0000 or a byte order mark where they know no character. Archives may have neither.
-        CEDLU32String text = m_toUnicode->lookupUnicode(code);
+        CEDLU32String text = m_toUnicode->lookupUnicode(code, bytes);
         std::erase_if(text, [](char32_t c) { return c == 0 || c == 0xFFFE; });
         std::ranges::replace(text, U'\uFEFF', zeroWidthSpace[0]);
         if (!text.empty())
@@ -505,7 +504,7 @@ CEDLU32String CDomDvFont::getSubstituteText(const rip::pdf_font_data& font, cons
 CEDLU32String CDomDvFont::getPlaceholder(const rip::pdf_font_data& font, const Character& character) {
     if (const CEDLU32String text = getSubstituteText(font, character); !text.empty())
         return text;
-    const bool tellsText = (m_toUnicode && !m_toUnicode->getMappings().empty()) || m_collection.value_or(nullptr) ||
+    const bool tellsText = (m_toUnicode && m_toUnicode->hasMappings()) || m_collection.value_or(nullptr) ||
                            std::ranges::any_of(m_characters, [](char32_t c) { return c != 0; });
     if (m_type3 || character.glyph.from_fallback || !tellsText)
         return {};
@@ -564,7 +563,7 @@ bool CDomDvFont::needsGlyph(uint32_t code) {
 void CDomDvFont::addGlyph(uint32_t code, IDOMGlyph::Data data, const shared_ptr<IDOMNode>& content,
                           bool dependsOnPage) {
     data.glyphIndex = uint16_t(code);
-    data.characters = getUnicode(code, code);
+    data.characters = getUnicode(code, code, 1);
     if (!m_glyphNames[code].empty())
         data.glyphName = IFontLibrary::create(m_factory)->getGlyphName(m_glyphNames[code]);
     // Images have no place in a glyph that takes the text's colour: the fonts of PostScript even fail there.

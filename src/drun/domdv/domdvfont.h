@@ -34,8 +34,9 @@ public:
                                                const Character& character);
     // Returns the glyph that shows a character in that font. There may be none, not even a blank one.
     std::optional<uint16_t> useGlyph(const rip::pdf_font_data& font, const Character& character);
-    // Returns the text that a character stands for, which is empty if nothing in the file tells.
-    CEDLU32String getUnicode(uint32_t code, uint32_t cid);
+    // Returns the text that a character stands for, which is empty if nothing in the file tells. Its code has so many
+    // bytes.
+    CEDLU32String getUnicode(uint32_t code, uint32_t cid, uint8_t bytes);
     // Returns what stands for a character without text: what a substitute shows for it, or where the text of others is
     // known, a blank if it makes no mark, and U+FFFD for a letter of an embedded font, as a blank would part the word,
     // or a zero-width space if the document says that the letter adds nothing to the text. Otherwise returns nothing.

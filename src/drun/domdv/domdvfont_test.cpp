@@ -160,8 +160,16 @@ TEST_F(DOMDeviceFontTest, mastersAreBlendedForThoseWhoCannot) {
 TEST_F(DOMDeviceFontTest, codesOfFourBytesHaveTheirText) {
     const shared_ptr<CDomDvToUnicode> map = new CRCObjectSingle<CDomDvToUnicode>(
         "1 beginbfchar <00000041> <0058> endbfchar 1 beginbfrange <000042> <ffffff> <0061> endbfrange", false);
-    EXPECT_EQ(map->lookupUnicode(0x41), U"X");
-    EXPECT_EQ(map->lookupUnicode(0x43), U"b");
+    EXPECT_EQ(map->lookupUnicode(0x41, 4), U"X");
+    EXPECT_EQ(map->lookupUnicode(0x43, 4), U"b");
+}
+
+TEST_F(DOMDeviceFontTest, codesOfOneValueAreToldApartByTheirLength) {
+    const shared_ptr<CDomDvToUnicode> map =
+        new CRCObjectSingle<CDomDvToUnicode>("3 beginbfchar <0020> <0058> <20> <0020> <41> <0041> endbfchar", false);
+    EXPECT_EQ(map->lookupUnicode(0x20, 1), U" ");
+    EXPECT_EQ(map->lookupUnicode(0x20, 2), U"X");
+    EXPECT_EQ(map->lookupUnicode(0x41, 2), U"A");
 }
 
 // The character table of the font still tells where the letter was before others were left out.

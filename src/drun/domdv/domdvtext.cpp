@@ -277,7 +277,7 @@ void CDomDvInstance::layOutText(const rip::pdf_text_run& run, const shared_ptr<C
             glyph.advance = float(length * perEm);
             if (vertical)
                 placeSideways(m_factory, next.face, c, glyph);
-            CEDLU32String text = font->getUnicode(c.code, c.cid);
+            CEDLU32String text = font->getUnicode(c.code, c.cid, c.nbytes);
             CGlyphsCluster* cluster = nullptr;
             if (text.empty() && !m_device->getHost().onlyDraws) {
                 text = font->getPlaceholder(data, c);

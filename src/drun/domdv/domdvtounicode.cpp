@@ -77,12 +77,23 @@ CDomDvToUnicode::CDomDvToUnicode(std::string_view cmap, bool simpleFont)
     }
 }
 
-CEDLU32String CDomDvToUnicode::lookupUnicode(uint32_t code) const {
+CEDLU32String CDomDvToUnicode::lookupUnicode(uint32_t code, uint8_t bytes) const {
     if (m_identity)
         return code <= 0x10ffff && (code < 0xd800 || code > 0xdfff) ? CEDLU32String(1, char32_t(code))
                                                                     : CEDLU32String();
-    const auto found = m_mappings.find(code);
-    return found == m_mappings.end() ? CEDLU32String() : found->second;
+    const bool isShort = bytes == 1;
+    for (const auto* mappings :
+         {isShort ? &m_oneByteMappings : &m_longMappings,
+          isShort ? &m_longMappings : &m_oneByteMappings}) // Some fonts' maps have other lengths.
+        if (const auto found = mappings->find(code); found != mappings->end())
+            return found->second;
+    return {};
+}
+
+std::map<uint32_t, CEDLU32String> CDomDvToUnicode::getMappings() const {
+    std::map<uint32_t, CEDLU32String> all(m_longMappings.begin(), m_longMappings.end());
+    all.insert(m_oneByteMappings.begin(), m_oneByteMappings.end());
+    return all;
 }
 
 // Empty at the end. Strings come with their first delimiter.
@@ -161,20 +172,21 @@ bool CDomDvToUnicode::accepts(const CCode& code, const char* function, const cha
 }
 
 // The first mapping of a code holds, unless it is U+0000: some writers put that in as a placeholder for ligatures.
-void CDomDvToUnicode::addMapping(uint32_t code, const CEDLU32String& text) {
+void CDomDvToUnicode::addMapping(CCode code, const CEDLU32String& text) {
     constexpr size_t mostMappings = 1 << 17; // A few ranges over long codes would otherwise fill the memory.
-    if (text.empty() || m_mappings.size() >= mostMappings)
+    auto& mappings = code.bytes == 1 ? m_oneByteMappings : m_longMappings;
+    if (text.empty() || mappings.size() >= mostMappings)
         return;
-    CEDLU32String& known = m_mappings[code];
+    CEDLU32String& known = mappings[code.value];
     if (known.empty() || known[0] == 0) {
         known = text;
         std::ranges::transform(known, known.begin(), fillAlphabetGap);
     }
 }
 
-void CDomDvToUnicode::addDestination(uint32_t code, std::string_view token) {
+void CDomDvToUnicode::addDestination(CCode code, std::string_view token) {
     if (const std::optional<std::string> digits = readDigits(token); digits && digits->empty())
-        m_silent.insert(code);
+        m_silent.insert(code.value);
     else
         addMapping(code, parseDestination(token));
 }
@@ -189,9 +201,9 @@ void CDomDvToUnicode::handleChars(std::string_view endKeyword) {
         if (!code || !accepts(*code, function, "code"))
             continue;
         if (endKeyword == "endcidchar")
-            addMapping(code->value, parseCID(destination));
+            addMapping(*code, parseCID(destination));
         else
-            addDestination(code->value, destination);
+            addDestination(*code, destination);
     }
 }
 
@@ -212,11 +224,11 @@ void CDomDvToUnicode::handleRange(std::string_view endKeyword) {
             accepted = accepts(*end, function, "end code") && accepted;
         }
         if (destination == "[") {
-            uint32_t code = accepted ? start->value : 0;
-            for (std::string_view item = nextToken(); !item.empty() && item != "]"; item = nextToken(), ++code) {
+            CCode code = accepted ? *start : CCode();
+            for (std::string_view item = nextToken(); !item.empty() && item != "]"; item = nextToken(), ++code.value) {
                 if (item == endKeyword)
                     return;
-                if (accepted && code <= end->value)
+                if (accepted && code.value <= end->value)
                     addDestination(code, item);
             }
         } else if (accepted) {
@@ -227,7 +239,7 @@ void CDomDvToUnicode::handleRange(std::string_view endKeyword) {
             const uint32_t last = std::min<uint32_t>(end->value - start->value, UINT16_MAX);
             for (uint32_t i = 0; i <= last; ++i, ++text.back())
                 if (dizIsScalarValue(text.back()))
-                    addMapping(start->value + i, text);
+                    addMapping({start->value + i, start->bytes}, text);
         }
     }
 }

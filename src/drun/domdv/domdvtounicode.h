@@ -4,6 +4,7 @@
 #include "controller/text/edlstring.h"
 #include "controller/ircobject.h"
 
+#include <map>
 #include <optional>
 #include <string_view>
 #include <unordered_map>
@@ -22,11 +23,13 @@ public:
 
     // Tells whether the table would come out the same for a font of this kind.
     bool serves(bool simpleFont) const { return m_singleByte || simpleFont == m_simpleFont; }
-    CEDLU32String lookupUnicode(uint32_t code) const; // The text is empty for an unmapped code.
+    // The text is empty for an unmapped code. A font may have codes of one byte beside longer ones of the same value.
+    CEDLU32String lookupUnicode(uint32_t code, uint8_t bytes) const;
     // Tells whether the map gives the code an empty text: where several glyphs stand for one text, some writers give it
     // to the first of them, and nothing to the others.
     bool isSilent(uint32_t code) const { return m_silent.contains(code); }
-    const std::unordered_map<uint32_t, CEDLU32String>& getMappings() const { return m_mappings; }
+    bool hasMappings() const { return !m_oneByteMappings.empty() || !m_longMappings.empty(); }
+    std::map<uint32_t, CEDLU32String> getMappings() const; // Of two codes of the same value, this has the longer one.
 
 private:
     struct CCode {
@@ -42,13 +45,14 @@ private:
     void handleRange(std::string_view endKeyword);
     // Tells whether codes of this length belong to the font. If they don't, the debug callback hears of it.
     bool accepts(const CCode& code, const char* function, const char* what);
-    void addMapping(uint32_t code, const CEDLU32String& text);
-    void addDestination(uint32_t code, std::string_view token);
+    void addMapping(CCode code, const CEDLU32String& text);
+    void addDestination(CCode code, std::string_view token);
 
     const bool m_identity = true;
     const bool m_simpleFont = false;
-    bool m_singleByte = true;                               // All codes so far have had one byte.
-    std::unordered_map<uint32_t, CEDLU32String> m_mappings; // The first mapping of a code counts.
+    bool m_singleByte = true; // All codes so far have had one byte.
+    // The first mapping of a code counts.
+    std::unordered_map<uint32_t, CEDLU32String> m_oneByteMappings, m_longMappings;
     std::unordered_set<uint32_t> m_silent;
     std::string_view m_rest; // This much of the CMap is left to parse.
 };

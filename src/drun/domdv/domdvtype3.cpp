@@ -8,13 +8,14 @@ namespace DrunVexa {
 using namespace DIZ;
 
 shared_ptr<CDomType3GlyphDvInstance> CDomType3GlyphDvInstance::create(const shared_ptr<CDomDevice>& device,
-                                                                      const shared_ptr<CDomDvFont>& font,
-                                                                      uint32_t code) {
+                                                                      const rip::pdf_drawn_glyph& glyph) {
+    const shared_ptr<CDomDvFont> font = device->getFont(*glyph.font);
     shared_ptr<CDomType3GlyphDvInstance> instance = new CRCObjectSingle<CDomType3GlyphDvInstance>(device);
     const rip::gstate& gs = *device->getEngineContext()->gs;
     instance->setDefaultMatrix(gs.ctm);
     instance->m_font = font;
-    instance->m_code = code;
+    instance->m_code = glyph.code;
+    instance->m_glyph.advance = glyph.font->simple[glyph.code].advance;
     instance->m_lentBefore = device->countLentResources();
     instance->m_root = IDOMGroup::create(instance->m_factory, font->getFontMatrix());
     instance->m_states.push_back(std::make_unique<CDomDvGState>(*instance, gs));
@@ -28,7 +29,9 @@ void CDomType3GlyphDvInstance::setGlyphMetrics(std::span<const float> numbers) {
     if (numbers.size() == numbersOfShape)
         ignoreColours(); // The glyph takes the text's colour.
     const Matrix& m = m_font->getFontMatrix();
-    m_glyph.advance = m.a * numbers[0];
+    // The widths that the font lists hold, whatever its procedures tell.
+    if (m_glyph.advance == 0)
+        m_glyph.advance = m.a * numbers[0];
     m_glyph.yAdvance = m.b * numbers[0];
 }
 

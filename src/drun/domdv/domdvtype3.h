@@ -14,7 +14,7 @@ class CDomType3GlyphDvInstance : public CDomDvInstance {
 public:
     // The engine's state is that in which the glyph is drawn; its user space is that of the glyph.
     static shared_ptr<CDomType3GlyphDvInstance> create(const shared_ptr<CDomDevice>& device,
-                                                       const shared_ptr<CDomDvFont>& font, uint32_t code);
+                                                       const rip::pdf_drawn_glyph& glyph);
     explicit CDomType3GlyphDvInstance(const shared_ptr<CDomDevice>& device) : CDomDvInstance(device) {}
 
     bool isPaint() const override { return true; }

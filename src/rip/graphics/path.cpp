@@ -480,6 +480,34 @@ rip_status path_set_current(rip_context* ctx, rip_path* path) {
     return rip_status::ok;
 }
 
+rip_status path_follow_ctm(rip_context* ctx, const rip_matrix& before) {
+    gstate* gs = ctx->gs;
+    if (!gs->has_current_point() || gs->ctm == before || !mtx_is_usable(before))
+        return rip_status::ok;
+    rip_path* path = path_current_writable(ctx);
+    if (!path)
+        return rip_status::VMerror;
+    drop_region(ctx, path);
+    rip_matrix change;
+    mtx_concat_inverse_left(change, before, gs->ctm);
+    bool finite = true;
+    const auto move = [&](float& x, float& y) { finite = finite && mtx_transform(change, x, y, x, y); };
+    move(gs->current_point.x, gs->current_point.y);
+    move(gs->subpath_start.x, gs->subpath_start.y);
+    for (path_slot& slot : path->all_slots()) {
+        move(slot.x0, slot.y0);
+        move(slot.x1, slot.y1);
+    }
+    if (!finite) {
+        RETURN_IF_FAILED(gs_newpath(ctx));
+        return rip_status::rangecheck;
+    }
+    path->flags &= ~(path_box_fixed | path_box_valid);
+    if (!path->empty()) // What is appended extends the box that is there.
+        path_stroke_outline(ctx, path);
+    return rip_status::ok;
+}
+
 rip_status path_moveto_dev(rip_context* ctx, float x, float y) {
     rip_path* path = path_current_writable(ctx);
     if (!path)

@@ -163,6 +163,9 @@ rip_status path_add_quad(rip_context* ctx, rip_path* path, const device_point (&
 rip_status path_add_rect_list(rip_context* ctx, rip_path* path, ps_value rectangles, bool one_way);
 rip_status path_reverse(rip_context* ctx, rip_path* path);
 rip_status path_flatten_current(rip_context* ctx);
+// Moves what was built under the matrix `before` to where the present one maps it. PDF content keeps its path in user
+// space.
+rip_status path_follow_ctm(rip_context* ctx, const rip_matrix& before);
 // True when shapes are written down. Then another device draws them, at any resolution.
 bool path_is_for_others(const rip_context* ctx);
 // Returns how many pixels the lines that a path keeps in place of a curve may be off.

@@ -14,6 +14,8 @@
 
 namespace rip {
 
+static constexpr size_t most_mask_bytes = size_t{256} << 20; // of a mask that is read before its image
+
 image_job::~image_job() {
     if (begun)
         static_cast<void>(send_image_end(ctx));
@@ -150,27 +152,35 @@ static const file_body* bottom(const image_source& s) {
     return f;
 }
 
-// Two filters on one file cannot be read in turns. Jobs that do this send the whole mask first.
+// Filters read ahead, so those on one file cannot be read in turns. Jobs that have such filters send the whole mask
+// first. Where a procedure gives the mask or the image, it may read such a filter.
 bool image_job::mask_precedes_image() const {
     if (from_document || interleave != image_interleave::separate || !key_low.empty() || !has_image() || !has_mask())
         return false;
-    const ps_file* first = ps_as_file(sources[0].file);
-    return first->body != ps_as_file(sources[1].file)->body && first->body != bottom(sources[0]) &&
-           bottom(sources[0]) == bottom(sources[1]) && ps_file_chain_delimited(first);
+    const ps_file *mask_file = ps_as_file(sources[0].file), *image_file = ps_as_file(sources[1].file);
+    const file_body *below_mask = bottom(sources[0]), *below_image = bottom(sources[1]);
+    const bool image_is_filtered = image_file->body != below_image;
+    if (mask_file->body->kind == file_kind::proc_source)
+        return image_is_filtered && below_image->kind != file_kind::proc_source &&
+               whole_mask_bytes() <= most_mask_bytes;
+    return mask_file->body != image_file->body && mask_file->body != below_mask && ps_file_chain_delimited(mask_file) &&
+           (below_mask == below_image || image_file->body->kind == file_kind::proc_source);
 }
 
-// Reads the mask's filter past its end-of-data marker; the rows are then taken from memory.
+// The rows are then taken from memory. A filter is read past its end-of-data marker, and a procedure is not called more
+// often than the mask needs.
 ps_value image_job::read_whole_mask() {
-    constexpr size_t most = size_t{256} << 20;
-    const size_t size = mask_row_bytes() * static_cast<size_t>(mask.height);
-    if (size > most)
+    const size_t size = whole_mask_bytes();
+    if (size > most_mask_bytes)
         return rip_status::limitcheck;
     image_source& s = sources[0];
-    s.wanted = size + 4096;
+    const bool from_procedure = ps_as_file(s.file)->body->kind == file_kind::proc_source;
+    s.wanted = from_procedure ? size : size + 4096;
     for (bool ended = false; !ended;) {
         if (const ps_value result = read(ended); !(result == rip_status::ok))
             return result;
         s.data.resize(std::min(s.data.size(), size));
+        ended |= from_procedure;
     }
     const ps_value file = ps_file_of_bytes(ctx, std::exchange(s.data, {}));
     if (!ps_is_file(file))

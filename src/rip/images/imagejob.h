@@ -76,6 +76,7 @@ private:
     bool mend_row(image_source& s) const;
     void report_lost_rows() const;
     bool mask_precedes_image() const;
+    size_t whole_mask_bytes() const { return mask_row_bytes() * static_cast<size_t>(mask.height); }
     ps_value read_whole_mask();
     ps_value wait(const cont_frame* top) const;
     rip_status deliver();

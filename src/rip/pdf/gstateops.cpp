@@ -22,6 +22,7 @@ namespace {
 struct grestore_frame {
     rip_path* path; // The frame owns a reference to it.
     device_point point, start;
+    rip_matrix ctm; // maps the path's user space
     bool has_point, restored;
 
     ps_value run(cont_frame& frame) {
@@ -34,7 +35,7 @@ struct grestore_frame {
         gs->current_point = point;
         gs->subpath_start = start;
         gs->state_flags = has_point ? gs->state_flags | state_current_point : gs->state_flags & ~state_current_point;
-        return rip_status::ok;
+        return path_follow_ctm(ctx, ctm);
     }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason != cleanup_reason::restore)
@@ -92,6 +93,7 @@ rip_status pdf_grestore_ext(rip_context* ctx, pdf_exec_state& state) {
     ps_ref(frame->path);
     frame->point = graphics->current_point;
     frame->start = graphics->subpath_start;
+    frame->ctm = graphics->ctm;
     frame->has_point = graphics->has_current_point();
     return rip_status::again;
 }
@@ -135,9 +137,10 @@ rip_status op_cm(rip_context* ctx, ps_object*) {
         make_good(product.tx, x * old.a + y * old.c + old.tx, state->gs->lost_x);
         make_good(product.ty, x * old.b + y * old.d + old.ty, state->gs->lost_y);
     }
+    const rip_matrix before = ctx->gs->ctm;
     gs_set_ctm_of(ctx, ctx->gs, product);
     ps_pop(ctx, 6);
-    return rip_status::ok;
+    return path_follow_ctm(ctx, before);
 }
 
 rip_status op_i(rip_context* ctx, ps_object*) {

@@ -383,7 +383,8 @@ struct group_begin_frame {
         const bool is_inner = !(params.flags & tr_group_of_page) && params.flags & tr_group_isolated;
         if (state->document->composited && (space_code & cspace_ncomps) == 1 && is_inner)
             params.flags |= tr_group_converts;
-        if (state->document->composited && !soft_mask && tr_has_foreign_colours(ctx, params))
+        if (state->document->composited && !soft_mask && (space_code & cspace_ncomps) != 4 &&
+            tr_has_foreign_colours(ctx, params))
             params.flags |= tr_group_converts | tr_group_exact_space;
         return rip_status::ok;
     }

@@ -174,12 +174,14 @@ constexpr bw_ops image_ops = {
 
 bool tr_has_foreign_colours(rip_context* ctx, const tr_group_params& group) {
     const int32_t family = group.space & cspace_ncomps;
-    if (group.profile <= 0 || (family != 1 && family != 3))
+    if (group.profile <= 0 || (family != 1 && family != 3 && family != 4))
         return false;
     constexpr int32_t steps = 5;
     constexpr uint16_t most_difference = 2 * 257;
     std::vector<uint16_t> levels, converted;
-    const int32_t points = family == 1 ? steps : steps * steps * steps;
+    int32_t points = 1;
+    for (int32_t c = 0; c < family; ++c)
+        points *= steps;
     for (int32_t i = 0; i < points; ++i)
         for (int32_t c = 0, rest = i; c < family; ++c, rest /= steps)
             levels.push_back(static_cast<uint16_t>(rest % steps * 65535 / (steps - 1)));

@@ -24,8 +24,8 @@ namespace rip {
 struct colorant_query;
 
 // True if colours blend otherwise in the group's profile than in the output's, although both have as many components.
-// The versions of sRGB differ by less than 8 bits can show, and don't count. Nor do inks: on the way from one press to
-// another, black text would take four of them.
+// The versions of sRGB differ by less than 8 bits can show, and don't count. A group of inks is better left as it is if
+// it has colours in the output's own: on the way from one press to another, black text would take four inks.
 bool tr_has_foreign_colours(rip_context* ctx, const tr_group_params& group);
 
 // Follows the groups of a page, or those within a form or pattern cell. Where all open groups blend in the output's own

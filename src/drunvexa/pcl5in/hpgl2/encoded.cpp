@@ -19,13 +19,16 @@ public:
 
     // What can't be decoded is passed over, so that its letters aren't taken for commands.
     void run() {
-        bool makesSense = true;
-        while (makesSense && !atEnd())
-            makesSense = decodeItem();
-        if (!makesSense)
+        while (!atEnd()) {
+            const int64_t start = m_input.tell();
+            if (decodeItem())
+                continue;
+            if (isCommandAt(start))
+                break;
             DIZ::reportLoss(lossOfPolyline);
-        while (!atEnd())
-            m_input.get();
+            while (!atEnd())
+                m_input.get();
+        }
         m_plotter.state.carriageReturnPoint = m_plotter.getPen();
     }
 
@@ -42,6 +45,15 @@ private:
         }
     }
     bool atEnd() { return peek() == CJobReader::endOfData || peek() == escape || (peek() & 0x7F) == terminator; }
+
+    // Plots of some CAD programs lack the terminator. The letters of the next command then look like digits, up to its
+    // numbers. The input is left at the position.
+    bool isCommandAt(int64_t position) {
+        m_input.seek(position);
+        const int first = m_input.get(), second = m_input.peek();
+        m_input.seek(position);
+        return first <= 'Z' && second <= 'Z' && findCommand(first, second);
+    }
 
     // The digits come least significant first, and the last is from a range of its own. The lowest bit is the sign.
     std::optional<double> readNumber() {

@@ -27,10 +27,7 @@ CommandTable makeCommandTable() {
 
 // Takes the second letter if the two make a command.
 const HPGL2OpEntry* scanMnemonic(CJobReader& input, int first) {
-    static const CommandTable table = makeCommandTable();
-    if (!DIZ::isLetter(first) || !DIZ::isLetter(input.peek()))
-        return nullptr;
-    const HPGL2OpEntry* entry = table[getMnemonicIndex(first, input.peek())];
+    const HPGL2OpEntry* entry = findCommand(first, input.peek());
     if (entry)
         input.get();
     return entry;
@@ -111,6 +108,11 @@ eExit runCommands(CPlotter& plotter) {
 }
 
 } // namespace
+
+const HPGL2OpEntry* findCommand(int first, int second) {
+    static const CommandTable table = makeCommandTable();
+    return DIZ::isLetter(first) && DIZ::isLetter(second) ? table[getMnemonicIndex(first, second)] : nullptr;
+}
 
 void hpgl2_run(PCL5Context& context, bool penTakesCursor) {
     const CPcl5GraphicsState pclGraphics = context.graphics();

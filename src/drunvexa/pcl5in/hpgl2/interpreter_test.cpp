@@ -125,6 +125,13 @@ TEST_F(Hpgl2Plots, aDamagedPolylineIsToldAndCostsOnlyItself) {
     }
 }
 
+TEST_F(Hpgl2Plots, aPolylineWithoutItsTerminatorEndsBeforeTheNextCommand) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    EXPECT_NEAR(measure("PA20,30;PEw\xC0\xBFPU20,60PD80,60;").area, 1200, 60);
+    EXPECT_TRUE(losses.describe().empty());
+}
+
 TEST_F(Hpgl2Plots, penAndCursorAreHandedOverOnRequest) {
     EXPECT_NEAR(measure("PA20,70;\033%1A\033*c30a30b0P").left, 20, 0.5);
     EXPECT_NEAR(measure("PA20,70;\033%0A\033*c30a30b0P").left, 0, 0.5);

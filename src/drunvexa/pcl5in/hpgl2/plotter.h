@@ -89,6 +89,9 @@ struct HPGL2OpEntry {
 };
 using HPGL2Commands = std::span<const HPGL2OpEntry>;
 
+// Takes the two letters of a command. Returns null for a command that isn't known here.
+const HPGL2OpEntry* findCommand(int first, int second);
+
 // Each source file contributes its own rows to the table of commands.
 HPGL2Commands getConfigCommands();
 HPGL2Commands getLineCommands();
