@@ -1297,7 +1297,7 @@ TEST_F(BandPages, PlanesInTheHostsMemory) {
 << /ColorCorrectProcessSeparations false >> setuserparams
 <<
    /OutputDevice
-   (filebandseparationaa;cc;bits=8;totalsize=0;bandsize=0;parallel;format=mem;buffers=%p,%p,%p;strides=%d,%d,%d;pstrides=1,1,1;inverts=0,0,0;dpi=96;width=%dp;height=%dp;aafactor=1)
+   (filebandseparationaa;cc;bits=8;totalsize=0;bandsize=0;parallel;format=mem;buffers=0,1,2;strides=%d,%d,%d;pstrides=1,1,1;inverts=0,0,0;dpi=96;width=%dp;height=%dp;aafactor=1)
    /SeparationColorNames [ <526564> cvn <477265656e> cvn <426c7565> cvn  ]
    /SeparationOrder [ <526564> cvn <477265656e> cvn <426c7565> cvn  ]
    /ProcessColorModel /DeviceRGB
@@ -1306,8 +1306,8 @@ TEST_F(BandPages, PlanesInTheHostsMemory) {
 << /TSCIgnorePageGroupSpace true /Threshold 0 /MaxBlendSteps 1024 >> setuserparams
 1 0 0 setrgbcolor 9 9 99 99 rectfill showpage
 )",
-             static_cast<void*>(planes[0].data()), static_cast<void*>(planes[1].data()),
-             static_cast<void*>(planes[2].data()), w, w, w, w, h);
+             w, w, w, w, h);
+    instance.buffers = {planes[0].data(), planes[1].data(), planes[2].data()};
     instance.runJob(text);
     EXPECT_EQ(instance.takeOutput(), "");
     for (int plane = 0; plane < 3; ++plane) {

@@ -33,9 +33,11 @@ struct ColourPages : testing::Test {
         std::vector<std::vector<uint8_t>> rows(size_t(std::ranges::count(colorants, '/')),
                                                std::vector<uint8_t>(size_t{width} * height, 77));
         std::ostringstream buffers, strides, inverts;
+        instance.buffers.clear();
         for (std::vector<uint8_t>& plane : rows) {
             const char* const separator = &plane == &rows[0] ? "" : ",";
-            buffers << separator << static_cast<void*>(plane.data());
+            buffers << separator << instance.buffers.size();
+            instance.buffers.push_back(plane.data());
             strides << separator << width;
             inverts << separator << 0;
         }

@@ -572,6 +572,21 @@ TEST_F(DistillerSDK, theInputTellsOfAJobThatIsCutOff) {
     }
 }
 
+TEST_F(DistillerSDK, theInputTellsOfCharactersThatCannotBeDrawn) {
+    for (const auto& [charstring, isDamaged] :
+         {std::pair{"8BFA7C0D8B16FA7C06FA7C07FE7C06090E", false}, {"8BFA", true}}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        IPSInput::create(getRoot(root), false, nullptr)
+            ->open(streamOf(std::string("%!\n/Box << /FontName /Box /FontType 1 /PaintType 0 /FontMatrix "
+                                        "[0.001 0 0 0.001 0 0] /FontBBox [0 0 0 0] /Encoding StandardEncoding /Private "
+                                        "<< /lenIV -1 >> /CharStrings << /.notdef <8B8B0D0E> /a <") +
+                            charstring + "> >> >> definefont 9 scalefont setfont 9 9 moveto (aa) show showpage"));
+        const std::vector<std::string> line{"1 font is damaged; some of its characters could not be drawn (Box)"};
+        EXPECT_EQ(losses.describe(), isDamaged ? line : std::vector<std::string>()) << charstring;
+    }
+}
+
 TEST_F(DistillerSDK, quickCompressionKeepsTheSamples) {
     const std::string job =
         "9 9 scale 300 300 8 [300 0 0 300 0 0] { 300 string 0 1 299 { 1 index exch dup 7 mul 3 idiv "

@@ -144,6 +144,12 @@ TEST_F(PageDevice, PoliciesDecideOnWhatTheDeviceLacks) {
     }
 }
 
+TEST_F(PageDevice, ASheetIsTurnedForALargerPageOfTheOtherOrientation) {
+    EXPECT_EQ(run(device("fileband;format=discard", "/PageSize [50 100] /Policies << /PageSize 5 >>") +
+                  "matrix currentmatrix == clippath pathbbox 4 array astore =="),
+              "[ 1 0 0 1 0 0 ] \n[ 0 0 4 8 ] \n"); // The device has sheets of 8 by 4 points.
+}
+
 // Policy 2 asks the host, for media, trays, and the keys that only the device knows.
 TEST_F(PageDevice, TheHostSettlesPolicyTwo) {
     static int32_t answer;
@@ -752,10 +758,9 @@ TEST_F(PageDevice, PixelsInMemoryOfTheHostAreThoseOfFiles) {
         const size_t components = std::max<size_t>(c.bits / 8, 1), row = width * c.bits / 8;
         const size_t stride = width * c.pixelStride + 7;
         std::vector<uint8_t> memory(stride * height, 0x5A);
-        char buffer[40];
-        snprintf(buffer, sizeof buffer, ";buffer=%p", static_cast<void*>(memory.data()));
-        EXPECT_EQ(run("<< /OutputDevice (filebanddirect" + size + std::to_string(c.bits) + buffer +
-                      ";stride=" + std::to_string(stride) + ";pixelstride=" + std::to_string(c.pixelStride) +
+        instance.buffers = {memory.data()};
+        EXPECT_EQ(run("<< /OutputDevice (filebanddirect" + size + std::to_string(c.bits) +
+                      ";buffer=0;stride=" + std::to_string(stride) + ";pixelstride=" + std::to_string(c.pixelStride) +
                       (c.reversed ? ";reversecomponents=1" : "") + ") >> setpagedevice" + art +
                       " << /OutputDevice (fileband;format=vexaraw;filename=%%ram%%page" + size +
                       std::to_string(c.bits) + ") >> setpagedevice" + art),
@@ -776,11 +781,15 @@ TEST_F(PageDevice, PixelsInMemoryOfTheHostAreThoseOfFiles) {
     }
 }
 
-TEST_F(PageDevice, StrangersCannotNameMemory) {
-    const_cast<rip::rip_config*>(instance.context->config)->restricted_paths = true;
-    for (const char* type : {"filebanddirect;buffer=10;stride=8", "filebandseparation;format=mem;buffers=10;strides=8"})
-        EXPECT_NE(run(std::string("<< /OutputDevice (") + type + ") >> setpagedevice showpage").find("invalidaccess"),
-                  std::string::npos);
+TEST_F(PageDevice, ProgramsReachNoMemoryButTheHostsBuffers) {
+    uint8_t pixel = 0;
+    instance.buffers = {&pixel};
+    for (const char* type : {"filebanddirect;buffer=1;stride=8", "filebanddirect;buffer=-1;stride=8",
+                             "filebandseparation;format=mem;buffers=0,1;strides=8,8"})
+        EXPECT_NE(
+            run(std::string("<< /OutputDevice (") + type + ") >> setpagedevice showpage").find("configurationerror"),
+            std::string::npos)
+            << type;
 }
 
 TEST_F(PageDevice, CachedUserPathsAreKeptOnceAndPaintedAnywhere) {

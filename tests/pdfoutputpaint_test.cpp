@@ -808,6 +808,24 @@ TEST_F(PDFOutputPaint, aSoftMaskHoldsAfterAGroupInAllReaders) {
             << reader;
 }
 
+// Within a group, one of them applies the transfer function of a soft mask to the next one, too.
+TEST_F(PDFOutputPaint, aTransferFunctionEndsWithItsMaskInAllReaders) {
+    const std::string group = "/Group << /S /Transparency /I true >> ";
+    const PDFFile file = write(
+        open({"/F Do",
+              "/XObject << /F 5 0 R >>",
+              {form(group +
+                        "/Resources << /XObject << /F 6 0 R >> /ExtGState << /Inverted << /SMask << /S /Alpha /G 7 0 R "
+                        "/TR " +
+                        inverse + " >> >> /Plain << /SMask << /S /Alpha /G 8 0 R >> >> >> >>",
+                    "/Inverted gs /F Do /Plain gs /F Do"),
+               form(group, "0 0 8 2 re f"), form(group, "0 0 9 9 re f"),
+               form(group + "/Resources << /XObject << /F 9 0 R >> >>", "/F Do"), form(group, "0 0 7 7 re f")}}));
+    for (const char* reader : {"mutool draw -q -r 72 -F pgm -o - $F", "gs -q -r72 -sDEVICE=pgmraw -o - $F"})
+        EXPECT_EQ(file.run(std::string(reader) + " 2>/dev/null | pamcut -width 4 | pamsumm -max -brief"), "0\n")
+            << reader;
+}
+
 // Some readers forget the opacity of an image that has a stencil as its mask, and others its blend mode.
 TEST_F(PDFOutputPaint, partlyHiddenImagesAreTranslucentInAllReaders) {
     const std::string readers[] = {"gs -q -r360 -sDEVICE=pgmraw -o - $F", "pdftoppm -r 360 -gray $F",

@@ -26,6 +26,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
+#include <cstring>
 #include <numeric>
 #include <set>
 
@@ -2079,6 +2080,17 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
                  std::string("\x78\1\1\1\0\376\377\0\0\1\0\2", 12))},
          "KKKKKKKK",
          "Compressed data has a wrong checksum"},
+        {"one whose wrong data go on behind its rows",
+         "q" + overPage + "/A Do Q",
+         {stream("/Subtype /Image /Width 1 /Height 1 /Filter /FlateDecode " + gray, flate(std::string(9, 0), false))},
+         "KKKKKKKK",
+         "Compressed data has a wrong checksum"},
+        {"an image whose compressed palette goes on until it breaks off",
+         "q" + overPage + "/A Do Q",
+         {image(1, 1, "/BitsPerComponent 8 /ColorSpace [/Indexed /DeviceRGB 1 7 0 R]", "00"),
+          stream("/Filter /FlateDecode", flate(std::string(20, 0)).substr(0, 20))},
+         "KKKKKKKK",
+         "Compressed data is damaged"},
         {"an image without its last samples",
          "q" + overPage + "/A Do Q",
          {image(8, 1, gray, "00FF00FF00")},
@@ -2213,6 +2225,17 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          "K.K.....",
          "A form, pattern"},
     });
+}
+
+TEST_F(PdfPages, objectsThatADamagedStreamHasLostAreTold) {
+    const std::string held = flate("6 0 << /ca 0.5 >>");
+    for (const auto& [data, cells, loss] :
+         {std::tuple{held, "k.......", ""}, {held.substr(0, 18), "K.......", "Some objects"}}) {
+        const Objects objects =
+            onePage("/A gs 0 0 10 10 re f", {"null", stream("/Type /ObjStm /N 1 /First 4 /Filter /FlateDecode", data)});
+        EXPECT_EQ(cellsOf(render(*open(PdfText(objects).withStream(7, {6}))->getPage(0))), cells);
+        EXPECT_EQ(told.substr(0, std::strlen(loss)), loss) << told;
+    }
 }
 
 TEST_F(PdfPages, anImageShowsWhatHasArrivedOfAFileThatWasCutOff) {

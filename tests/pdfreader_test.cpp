@@ -942,6 +942,16 @@ TEST_F(PdfReader, runsFontProgramsThatCannotBeRead) {
         EXPECT_TRUE(show(boxProgram(true, mischief)).starts_with("%%[ Warning, font has invalid")) << mischief;
 }
 
+// Subsets leave characters out on purpose.
+TEST_F(PdfReader, anotherFontShowsCharactersThatDamageHasTaken) {
+    const auto show = [this](bool isSound) {
+        return draw(pageWithFont("/F 40 Tf 0 -10 Td (I) Tj", boxFont + " /Encoding /WinAnsiEncoding",
+                                 stream("/Filter /FlateDecode", flate(boxProgram(false), isSound))));
+    };
+    EXPECT_EQ(show(true), blankRows + "........\n");
+    EXPECT_NE(show(false).find("##"), std::string::npos);
+}
+
 // The width of the box, 1000, is twice the number that the charstring gives to the font's own procedure.
 TEST_F(PdfReader, runsTheProceduresThatCharstringsCall) {
     const std::string box(
@@ -1180,17 +1190,17 @@ struct {
     int32_t passes; // The page's content is to run so often.
 } listener;
 
-rip_status hearContent(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
-    switch (code) {
+rip_status hearContent(rip_context* ctx, const control_request& request, dev_node* node) {
+    switch (request.code) {
     case control::content_reports:
-        *static_cast<content_reports*>(data) = {.page_begin = true,
-                                                .page_end = true,
-                                                .settings = true,
-                                                .text_objects = true,
-                                                .xobjects = true,
-                                                .inline_images = true,
-                                                .shadings = true,
-                                                .paths = true};
+        *request.as<control::content_reports>() = {.page_begin = true,
+                                                   .page_end = true,
+                                                   .settings = true,
+                                                   .text_objects = true,
+                                                   .xobjects = true,
+                                                   .inline_images = true,
+                                                   .shadings = true,
+                                                   .paths = true};
         return rip_status::ok;
     case control::content_page_begin:
         listener.told += "begin ";
@@ -1199,21 +1209,21 @@ rip_status hearContent(rip_context* ctx, control code, void* data, int64_t argum
         listener.told += "end ";
         return rip_status::ok;
     case control::content_setting: {
-        const auto& setting = *static_cast<const content_setting*>(data);
+        const auto& setting = *request.as<control::content_setting>();
         listener.told += "gs " + std::string(ps_name_chars(ctx, setting.name)) + " ";
         return rip_status::ok;
     }
     case control::content_operator: {
-        const auto& report = *static_cast<const content_operator*>(data);
+        const auto& report = *request.as<control::content_operator>();
         const std::string name(ps_name_chars(ctx, report.name));
         listener.told += std::to_string(report.stream) + "." + std::to_string(report.place_in_row) + " " + name + " ";
         return name == listener.takes ? rip_status::handled : rip_status::ok;
     }
     case control::another_page_pass:
-        *static_cast<int32_t*>(data) = --listener.passes > 0;
+        *request.as<control::another_page_pass>() = --listener.passes > 0;
         return rip_status::ok;
     case control::icc_register:
-        static_cast<icc_registration*>(data)->index = 1;
+        request.as<control::icc_register>()->index = 1;
         listener.told += "profile ";
         return rip_status::ok;
     case control::icc_make_default:
@@ -1221,10 +1231,10 @@ rip_status hearContent(rip_context* ctx, control code, void* data, int64_t argum
         return rip_status::ok;
     case control::colour_capability:
     case control::icc_for_cie:
-        *static_cast<int32_t*>(data) = 1;
+        *static_cast<int32_t*>(request.data) = 1;
         return rip_status::ok;
     default:
-        return dev_control_next(ctx, code, data, argument, node->next);
+        return send_control(ctx, request, node->next);
     }
 }
 
@@ -1288,6 +1298,15 @@ TEST_F(PdfListener, theOutputIntentBecomesTheDefaultProfile) {
              std::string("/InstallPDFXDestOutputProfile ") + wanted);
         EXPECT_EQ(listener.told.find("profile default ") == 0, wanted[0] == 't') << listener.told;
     }
+}
+
+// The devices behind the cell are asked whether they take profiles, although its marks are only recorded.
+TEST_F(PdfListener, aPageInAPatternsCellHasItsProfiles) {
+    auto objects = onePage("/C cs 0 sc 0 0 8 4 re f", "/ColorSpace << /C [/ICCBased 5 0 R] >>");
+    objects.push_back(stream("/N 1", "a profile"));
+    run(PdfText(objects).withTable(), "listen << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 100 100] /XStep "
+                                      "100 /YStep 100 /PaintProc { pop pdf 1 PDFpage } >> matrix makepattern pop");
+    EXPECT_EQ(listener.told, "profile ");
 }
 
 // ----- bad files

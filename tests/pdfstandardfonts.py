@@ -135,6 +135,7 @@ class Font:
         if needs_characters:
             self.check_characters(require)
         if self.dictionary.get("/Subtype") == "/Type3":
+            self.check_procedures(require)
             return
         data = [self.file.get(self.descriptor, key) for key in ("/FontFile", "/FontFile2", "/FontFile3")]
         program = next(filter(None, data), None)
@@ -154,6 +155,13 @@ class Font:
             self.check_simple(part, require)
         if not self.is_composite or str(self.encoding).startswith("/Identity"):
             self.check_glyphs(require)
+
+    def check_procedures(self, require):
+        procedures = self.file.get(self.dictionary, "/CharProcs", {})
+        for code in self.visible_codes:
+            content = self.file.data(self.file.get(procedures, "/" + self.names.get(code, "")))
+            told = re.match(rb"\s*([-+.\d]+)[-+.\d\s]*d[01]\b", content)
+            require(not told or abs(self.width(code) - float(told[1])) < 1, "widths differ from those of the font program")
 
     def check_simple(self, part, require):
         get = lambda key: self.file.get(self.dictionary, key)

@@ -166,9 +166,19 @@ TEST_F(PDFStandards, widthsOfArchivesAreThoseOfTheirFonts) {
                     stream("/Subtype /Type1C", {program.begin(), program.end()}),
                     stream("", "2 beginbfchar <61> <0061> <62> <0062> endbfchar")},
     };
-    EXPECT_HAS(faultsOf(PDFFile(source.bytes()), "PDF/A-2b"), "widths differ from those of the font program");
-    for (const char* level : {"PDF/A-1b", "PDF/A-2u"})
-        EXPECT_EQ(faultsOf(write(source, {{"preset", level}}), level), "");
+    const Source drawn{
+        .content = "BT /T 2 Tf (a) Tj ET",
+        .page = "/Resources << /Font << /T 6 0 R >> >>",
+        .objects =
+            {"<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /LastChar 97 "
+             "/Widths [3] /Encoding << /Differences [97 /a] >> /CharProcs << /a 7 0 R >> >>",
+             stream("", "1 0 d0 0 0 1 1 re f")},
+    };
+    for (const Source& one : {source, drawn}) {
+        EXPECT_HAS(faultsOf(PDFFile(one.bytes()), "PDF/A-2b"), "widths differ from those of the font program");
+        for (const char* level : {"PDF/A-1b", "PDF/A-2u"})
+            EXPECT_EQ(faultsOf(write(one, {{"preset", level}}), level), "");
+    }
 }
 
 // A bare codestream gets the boxes of a file around it. Where a file doesn't tell its colours, the image is compressed

@@ -29,6 +29,7 @@ void keepMessage(rip::rip_context* ctx, const char* text, size_t length) {
 
 void configure(rip::rip_config& config, void* instance) {
     config.host = instance;
+    config.buffers = &static_cast<PsInstance*>(instance)->buffers;
     config.message = keepMessage;
     config.error_output = keepMessage;
     rip::pdf_security_install(config);

@@ -37,7 +37,8 @@ public:
     const std::string library;
     const char* const startFile; // null: the usual one
     std::string output;
-    bool echo = false; // writes at once to the standard output instead
+    bool echo = false;             // writes at once to the standard output instead
+    std::vector<uint8_t*> buffers; // OutputDevice names them by their place
     rip::rip_context* context = nullptr;
 
 private:

@@ -52,12 +52,12 @@ rip_status takeText(rip_context* ctx, const text_frame& frame, dev_node*) {
     return rip_status::handled;
 }
 
-rip_status takeControl(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
-    const auto* glyph = static_cast<const glyph_bracket*>(data);
-    if (code == control::glyph_begin)
+rip_status takeControl(rip_context* ctx, const control_request& request, dev_node* node) {
+    const auto* glyph = request.as<control::glyph_end>();
+    if (request.code == control::glyph_begin)
         listener->log << "begin ";
-    if (code != control::glyph_end)
-        return null_device.control(ctx, code, data, argument, node);
+    if (request.code != control::glyph_end)
+        return null_device.control(ctx, request, node);
     listener->log << (glyph->failed ? "failed " : "end ");
     if (!glyph->cacheable || glyph->failed)
         return rip_status::ok;

@@ -923,7 +923,7 @@ TEST(TranslatorComments, holdProfilesWhenAsked) {
     instance.feed("<< /OutputDevice (xlat;level3;profiles;filename=%diz%out.ps) >> setpagedevice\n");
     const std::vector<uint8_t> bytes(51, 0xAB);
     rip::icc_registration profile{bytes.data(), int32_t(bytes.size()), 3, -1};
-    ASSERT_FALSE(failed(rip::dev_control(instance.context, rip::control::icc_register, &profile)));
+    ASSERT_FALSE(failed(rip::dev_ask<rip::control::icc_register>(instance.context, profile)));
     instance.runJob("[/CIEBasedABC << /WhitePoint [0.95 1 1.09] /ICCIndex " + std::to_string(profile.index) +
                     " >>] setcolorspace 0 0 9 9 rectfill showpage\n");
     const std::string program = instance.readFile("%diz%out.ps");

@@ -219,6 +219,8 @@ shared_ptr<IDOMColorSpace> findIntentSpace(IEDLClassFactory* factory, IDocument&
 
 // Output intent and layers are each document's own.
 void CRun::enterDocument(const shared_ptr<IDocument>& document) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
     m_document = document;
     const shared_ptr<IDOMColorSpace> intentSpace =
         m_options.useoutputintent ? findIntentSpace(m_root.get(), *document) : nullptr;
@@ -244,6 +246,7 @@ void CRun::enterDocument(const shared_ptr<IDocument>& document) {
         m_layerFixer->setEvent(getFixerEvent(m_options.optionalContentEvent));
         m_layerFixer->setResolveAlternateImages(true);
     }
+    printLosses("", losses);
 }
 
 shared_ptr<IDOMColorSpace> createProfileSpace(IEDLClassFactory* factory, const std::string& path) {

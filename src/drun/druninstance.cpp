@@ -132,6 +132,7 @@ void CDrunInstance::configureDrun(rip::rip_config& config, void* instance) {
     config.long_poll = config.poll;
     config.start_file = [](rip::rip_context* ctx) { return instanceOf(ctx).m_start.startFile; };
     config.output_types = DrunVexa::domOutputTypes;
+    config.buffers = &static_cast<CDrunInstance*>(instance)->m_buffers;
     rip::pdf_security_install(config);
     config.release_user_object[0] = releaseSDKObject;
     config.reserve_size = getReserveSize;

@@ -56,6 +56,8 @@ public:
     // Returns the number of the last error that the engine reported, or 0 when there was none.
     int32_t getLastError() const { return m_lastEngineError; }
 
+    // OutputDevice names these buffers by their place. They are lent until the next call.
+    void lendBuffers(std::vector<uint8_t*> buffers) { m_buffers = std::move(buffers); }
     void setProgressMonitor(const shared_ptr<DrunVexa::IProgressMonitor>& monitor);
     void setTrueTypeNotDef(bool show);
 
@@ -76,6 +78,7 @@ private:
     CEDLFS m_files;
     CEDLFS m_fontFiles;
     std::vector<rip::fs_device> m_devices;
+    std::vector<uint8_t*> m_buffers;
     CDrunStart m_start;
     bool m_running = false;
     bool m_started = false; // Once the interpreter has run, the next job must reboot it.

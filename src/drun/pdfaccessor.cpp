@@ -308,7 +308,7 @@ shared_ptr<IInputStream> CPdfObjectAccessor::copyFile(ps_value value, const pdf_
     if (!session)
         throwError(errUndefined);
     const shared_ptr<IEDLTempStoreObject> copy = copyFileToStream(*session, m_context, file.get());
-    if (ps_as_file(file.get())->body->error)
+    if (const file_body& read = *ps_as_file(file.get())->body; read.error || read.cut_short)
         m_cutShort.insert(keyOf({uint32_t(stream.number), uint32_t(stream.generation)}));
     return copy->createReader(true);
 }

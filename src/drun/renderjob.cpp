@@ -179,14 +179,6 @@ CEDLString getScreenedOptions(const CRenderJob::CScreening& screening) {
                                        : "filebandseparation;bits=1;parallel";
 }
 
-CEDLString getAddress(const CFrameBufferInfo& plane) {
-    if (!plane.buffer)
-        throwError(errBadArguments);
-    char address[32];
-    snprintf(address, sizeof address, "%p", static_cast<void*>(plane.buffer + plane.offset));
-    return address;
-}
-
 void requireProcessOnly(const char* operation, const CRenderParameters& parameters, const char* complaint) {
     if (!parameters.colorSpace || !parameters.retainedSpots.empty())
         throwError(errBadArguments);
@@ -217,6 +209,25 @@ private:
     CDrunInstance& m_engine;
 };
 
+// The engine may write into the caller's planes while this lives.
+class CLentPlanes {
+public:
+    CLentPlanes(CDrunInstance& engine, const std::vector<CFrameBufferInfo>& planes) : m_engine(engine) {
+        std::vector<uint8_t*> buffers;
+        for (const CFrameBufferInfo& plane : planes) {
+            if (!plane.buffer)
+                throwError(errBadArguments);
+            buffers.push_back(plane.buffer + plane.offset);
+        }
+        engine.lendBuffers(std::move(buffers));
+    }
+    ~CLentPlanes() { m_engine.lendBuffers({}); }
+    CLentPlanes(const CLentPlanes&) = delete;
+
+private:
+    CDrunInstance& m_engine;
+};
+
 } // namespace
 
 // The separations of the page device.
@@ -235,7 +246,7 @@ struct CRenderJob::CPlates {
             throwError(errBadArguments);
         CEDLString buffers, strides, inverts;
         for (size_t i = 0; i < planes.size(); ++i) {
-            appendItem(buffers, getAddress(planes[i]));
+            appendItem(buffers, std::to_string(i));
             appendItem(strides, std::to_string(planes[i].rowStride));
             appendItem(inverts, isInk(i) ? "1" : "0");
         }
@@ -471,6 +482,7 @@ void CRenderJob::renderSeparatedPageToFrameBuffers(const Monitor& monitor, const
         appendItem(pixelStrides, std::to_string(plane.pixelStride ? plane.pixelStride : sampleBytes));
     }
     const bool swapsBytes = parameters.depth == 16 && !parameters.machineByteOrder;
+    const CLentPlanes lent(m_engine, planes);
     draw(monitor, page, parameters, plates,
          {getSeparationOptions(parameters) + plates.getMemoryOptions(planes) + ";pstrides=" + pixelStrides +
           (swapsBytes ? ";bswap" : "")});
@@ -506,6 +518,7 @@ void CRenderJob::renderScreenedPageToBuffers(const Monitor& monitor, const Page&
     const double resolution =
         std::clamp(std::round(parameters.width * 96.0 / getShownRectangle(*page, parameters).width), 1.0, 10'000.0);
     const CPlates plates = choosePlates(parameters);
+    const CLentPlanes lent(m_engine, planes);
     draw(monitor, page, parameters, plates,
          {getScreenedOptions(screening) + getPartOptions(parameters) + plates.getMemoryOptions(planes),
           uint32_t(resolution), true, &screening});

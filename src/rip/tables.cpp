@@ -151,7 +151,7 @@ const output_type* const output_type_tables[] = {
 // clang-format on
 
 static rip_status undefined_name(rip_context* ctx, ps_value name) {
-    return ctx->gs ? dev_control(ctx, control::operator_override, &name) : rip_status::ok;
+    return ctx->gs ? dev_ask<control::operator_override>(ctx, name) : rip_status::ok;
 }
 
 static std::span<const std::byte> program_of_function(const ps_object* record) {

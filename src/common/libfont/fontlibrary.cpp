@@ -39,12 +39,13 @@ public:
     void setClassFactory(IEDLClassFactory* factory) { m_factory = factory; }
 
     void clearFaceCache() override { m_faces.clear(); }
-    CEDLVector<IDOMGlyph::Data> makeFlattenedGlyphs(const IDOMGlyphs::Data& run) override {
+    CEDLVector<IDOMGlyph::Data> makeFlattenedGlyphs(const IDOMGlyphs::Data& run, const CPlainGlyphs* plain) override {
         if (!run.font)
             throwError(errFontProcessing);
-        return flatten(run);
+        return flatten(run, plain);
     }
-    Rect getGlyphsBounds(const IDOMGlyphs::Data& run, CEDLVector<IDOMGlyph::Data>* glyphs) override;
+    Rect getGlyphsBounds(const IDOMGlyphs::Data& run, CEDLVector<IDOMGlyph::Data>* glyphs,
+                         const CPlainGlyphs* plain) override;
     void validateGlyphs(const IDOMGlyphs::Data& run) override;
 
     uint32_t getUnitsPerEm(const Font& font, uint32_t index) override { return getFace(font, index)->getUnitsPerEm(); }
@@ -96,7 +97,7 @@ private:
     // A bare program has the glyphs, but only its complete file is sure to have names and characters.
     enum ePurpose { eForGlyphs, eForNames };
     shared_ptr<CFace> getFace(const Font& font, uint32_t faceIndex, ePurpose purpose = eForGlyphs);
-    CEDLVector<IDOMGlyph::Data> flatten(const IDOMGlyphs::Data& run, bool strict = false);
+    CEDLVector<IDOMGlyph::Data> flatten(const IDOMGlyphs::Data& run, const CPlainGlyphs* plain, bool strict = false);
 
     IEDLClassFactory* m_factory = nullptr;
     shared_ptr<CFreeTypeLibrary> m_freeType = new CRCObjectSingle<CFreeTypeLibrary>;
@@ -172,7 +173,7 @@ void italicise(IDOMGlyph::Data& glyph, bool sideways) {
 
 } // namespace
 
-CEDLVector<IDOMGlyph::Data> CFontLibrary::flatten(const IDOMGlyphs::Data& run, bool strict) {
+CEDLVector<IDOMGlyph::Data> CFontLibrary::flatten(const IDOMGlyphs::Data& run, const CPlainGlyphs* plain, bool strict) {
     shared_ptr<CFace> face = getFace(run.font, run.fontFaceIndex);
     shared_ptr<CFace> namingFace;
     const auto getNamingFace = [&]() -> CFace& {
@@ -183,10 +184,7 @@ CEDLVector<IDOMGlyph::Data> CFontLibrary::flatten(const IDOMGlyphs::Data& run, b
     bool rightToLeft = run.bidiLevel & 1;
     bool italic = run.styleSimulations & IDOMGlyphs::eStyleItalic, bold = run.styleSimulations & IDOMGlyphs::eStyleBold;
 
-    auto clusters = IGlyphsClusters::create(run.unicodeString, run.indices, true);
     CEDLVector<IDOMGlyph::Data> result;
-    result.setCapacity(clusters->getCount());
-    uint32_t unitsRead = 0;
     auto add = [&](const CIndicesGlyph& entry, const CEDLU32String& text, bool hasText) {
         if (!entry.index && !hasText)
             throwError(errInvalidGlyphs);
@@ -215,6 +213,18 @@ CEDLVector<IDOMGlyph::Data> CFontLibrary::flatten(const IDOMGlyphs::Data& run, b
             glyph.advanceAdjusted = true;
         }
     };
+    if (plain) {
+        result.setCapacity(plain->glyphs.size());
+        size_t read = 0;
+        for (const CPlainGlyphs::Glyph& glyph : plain->glyphs) {
+            add({glyph.index, glyph.advance, {}, {}}, plain->text.substr(read, glyph.characters), true);
+            read += glyph.characters;
+        }
+        return result;
+    }
+    const auto clusters = IGlyphsClusters::create(run.unicodeString, run.indices, true);
+    result.setCapacity(clusters->getCount());
+    uint32_t unitsRead = 0;
     for (uint32_t i = 0; i < clusters->getCount(); ++i) {
         const CGlyphsCluster& cluster = clusters->getCluster(i);
         if (strict && !run.unicodeString.empty() && !cluster.glyphs.empty() && unitsRead > run.unicodeString.size())
@@ -231,11 +241,12 @@ CEDLVector<IDOMGlyph::Data> CFontLibrary::flatten(const IDOMGlyphs::Data& run, b
     return result;
 }
 
-Rect CFontLibrary::getGlyphsBounds(const IDOMGlyphs::Data& run, CEDLVector<IDOMGlyph::Data>* glyphs) {
+Rect CFontLibrary::getGlyphsBounds(const IDOMGlyphs::Data& run, CEDLVector<IDOMGlyph::Data>* glyphs,
+                                   const CPlainGlyphs* plain) {
     double size = run.fontRenderingEmSize;
     Point pen{run.originX, run.originY};
     Rect bounds = emptyRect;
-    CEDLVector<IDOMGlyph::Data> flattened = makeFlattenedGlyphs(run);
+    CEDLVector<IDOMGlyph::Data> flattened = makeFlattenedGlyphs(run, plain);
     for (const IDOMGlyph::Data& glyph : flattened) {
         const Rect& box = glyph.bounds;
         uniteRect(bounds, {(box.x + glyph.uOffset) * size + pen.x, (box.y - glyph.vOffset) * size + pen.y,
@@ -250,7 +261,7 @@ Rect CFontLibrary::getGlyphsBounds(const IDOMGlyphs::Data& run, CEDLVector<IDOMG
 void CFontLibrary::validateGlyphs(const IDOMGlyphs::Data& run) {
     if (!run.font)
         throwError(errInvalidGlyphs);
-    flatten(run, true);
+    flatten(run, nullptr, true);
 }
 
 shared_ptr<IFontLibrary> IFontLibrary::create(IEDLClassFactory* factory) {

@@ -9,6 +9,8 @@
 
 namespace DIZ {
 
+struct CPlainGlyphs;
+
 struct CGlyphBitmap {
     CEDLBuffer bytes; // Each pixel is a bit, the leftmost being the highest. The rows run from the top down.
     uint32_t pitch = 0;
@@ -29,11 +31,13 @@ public:
 
     virtual void clearFaceCache() = 0;
 
-    // Returns a record for each glyph, in the order of the text.
-    virtual CEDLVector<IDOMGlyph::Data> makeFlattenedGlyphs(const IDOMGlyphs::Data& run) = 0;
+    // Returns a record for each glyph, in the order of the text. Plain glyphs stand for the run's two strings.
+    virtual CEDLVector<IDOMGlyph::Data> makeFlattenedGlyphs(const IDOMGlyphs::Data& run,
+                                                            const CPlainGlyphs* plain = nullptr) = 0;
     // Returns the bounds of the glyphs in the run's own space, without clip or transform.
     // If `glyphs` is given, it gets what makeFlattenedGlyphs would return.
-    virtual Rect getGlyphsBounds(const IDOMGlyphs::Data& run, CEDLVector<IDOMGlyph::Data>* glyphs = nullptr) = 0;
+    virtual Rect getGlyphsBounds(const IDOMGlyphs::Data& run, CEDLVector<IDOMGlyph::Data>* glyphs = nullptr,
+                                 const CPlainGlyphs* plain = nullptr) = 0;
     // Throws errInvalidGlyphs when text, indices and font don't fit together.
     virtual void validateGlyphs(const IDOMGlyphs::Data& run) = 0;
 

@@ -9,6 +9,7 @@
 #include "dom/paint/domfunction.h"
 
 #include <cstring>
+#include <numeric>
 #include <optional>
 
 namespace DIZ {
@@ -213,22 +214,45 @@ public:
     // source: in a space that the colour manager can convert.
     CColorConverterFrame(const shared_ptr<IImageFrame>& source, const CRowConverter& converter)
         : CFilterFrame(source), m_rows(source), m_converter(converter), m_sourceSpace(m_info.space),
-          m_sourceBits(m_info.bits) {
+          m_sourceBits(m_info.bits), m_looksUp(m_info.channels() == 1 && m_info.bits <= 8 && m_info.height > 1) {
         m_info.space = converter.getTargetSpace();
         m_info.bits = byteOrWord(m_info.bits);
     }
 
 protected:
     void makeRow(uint8_t* buffer) override {
-        m_converter.convert(m_info.width, hasExtra(), m_sourceSpace, m_sourceBits, m_rows.readBytes(), m_info.bits,
-                            buffer);
+        if (m_looksUp)
+            lookUp(buffer);
+        else
+            m_converter.convert(m_info.width, hasExtra(), m_sourceSpace, m_sourceBits, m_rows.readBytes(), m_info.bits,
+                                buffer);
     }
 
 private:
+    // Scans have far more pixels than grays.
+    void lookUp(uint8_t* buffer) {
+        const uint32_t channels = m_info.channels();
+        if (m_table.empty()) {
+            CEDLVector<uint16_t> grays(maxSample(m_sourceBits) + 1);
+            std::iota(grays.begin(), grays.end(), uint16_t(0));
+            CEDLVector<uint8_t> row(grays.size());
+            packCells(grays.data(), uint32_t(grays.size()), m_sourceBits, row.data());
+            m_table.resize(grays.size() * channels);
+            m_converter.convert(uint32_t(grays.size()), false, m_sourceSpace, m_sourceBits, row.data(), 8,
+                                m_table.data());
+        }
+        if (m_sourceBits == 8)
+            lookUpColors(m_table.data(), channels, m_rows.readBytes(), 1, buffer, channels, m_info.width);
+        else
+            lookUpColors(m_table.data(), channels, m_rows.readCells(), 1, buffer, channels, m_info.width);
+    }
+
     CRowReader m_rows;
     const CRowConverter m_converter;
     const shared_ptr<IDOMColorSpace> m_sourceSpace;
     const uint8_t m_sourceBits;
+    const bool m_looksUp;
+    CEDLVector<uint8_t> m_table; // the colours of all grays, once one is needed
 };
 
 class CSpotMergerFrame : public CFilterFrame {

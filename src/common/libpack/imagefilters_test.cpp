@@ -418,6 +418,14 @@ TEST_F(ImageFilters, colorConverter) {
     EXPECT_EQ(through(image(greens, 8, {{1, 9, 0, 8}}, eECAlpha), convert(cmyk, false)), direct);
     EXPECT_EQ(through(image(greens, 1, {{1, 0}}), convert(cmyk, false)),
               through(image(rgb, 8, {{200, 201, 255, 0, 90, 7}}), convert(cmyk, false)));
+
+    // The grays of several rows are looked up, and those of a single row converted.
+    for (int bits : {1, 2, 4, 8}) {
+        Row grays(size_t(1) << bits);
+        std::iota(grays.begin(), grays.end(), 0);
+        const Row converted = through(image(gray, bits, {grays}), convert(cmyk, false))[0];
+        EXPECT_EQ(through(image(gray, bits, {grays, grays}), convert(cmyk, false)), (Rows{converted, converted}));
+    }
 }
 
 TEST_F(ImageFilters, spotMerger) {

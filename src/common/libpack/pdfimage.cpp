@@ -74,7 +74,8 @@ public:
             for (uint32_t x = 0; x < m_info.width; ++x, in += color, alpha += sample)
                 buffer = std::copy_n(alpha, sample, std::copy_n(in, color, buffer));
         }
-        ++m_nextRow;
+        if (++m_nextRow == m_info.height)
+            readRest();
     }
     void skipScanLines(uint32_t count) override {
         if (count > m_info.height - m_nextRow)
@@ -129,6 +130,22 @@ private:
             throwError(errImageDecode, "The image is far larger than its data");
         std::fill_n(row, size, uint8_t(0));
         reportLossOf(lossImageInPart, m_data);
+    }
+    // Only the end of compressed data tells whether they are sound. They may have gone on behind the rows, since damage
+    // has moved them, but some writers merely leave out the end.
+    void readRest() const {
+        constexpr int32_t most = 1 << 20;
+        uint8_t rest[4096];
+        int32_t total = 0;
+        try {
+            for (int32_t count = 1; count > 0 && total < most; total += std::max(count, 0))
+                count = m_stream->read(rest, sizeof rest);
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() != errDeflate)
+                throw;
+            if (total > 0)
+                reportLossOf(lossImageInPart, m_data);
+        }
     }
     static void skip(IInputStream& stream, int64_t count) {
         try {

@@ -3,14 +3,10 @@
 
 #include "controller/values/edlvector.h"
 #include "controller/values/geometry.h"
-#include "controller/ircobject.h"
 
 #include <cstddef>
 
 namespace DIZ {
-
-class IDOMPathGeometry;
-class IEDLClassFactory;
 
 // An elliptical arc as XPS and SVG describe it, without the point it starts at.
 struct CEllipticalArc {
@@ -28,12 +24,6 @@ bool convertArcToBezierPoints(const Point& start, const CEllipticalArc& arc, CED
 
 void quadraticToCubicControlPoints(const Point& start, const Point& control, const Point& end, Point& control1,
                                    Point& control2);
-
-// Approximates the cubic by quadratic curves, and appends the control point and the end point of each.
-void cubicToQuadratics(const Point cubic[4], CEDLVector<Point>& points);
-
-// Replaces the geometry by one whose cubic curves have become quadratic. Returns false without a geometry or a factory.
-bool convertCubicSegmentsToQuadratic(IEDLClassFactory* factory, shared_ptr<IDOMPathGeometry>& geometry);
 
 // Approximates the curve by lines that stray no farther than the tolerance, and calls line(const Point&) with the end
 // of each. Parts of the curve are halved until their control points lie close enough to their chord.

@@ -74,7 +74,7 @@ TEST(Curves, farCurvesBecomeACountableNumberOfLines) {
     EXPECT_LT(lines, 1'000'000);
 }
 
-TEST(Curves, linesAndQuadraticsKeepCloseToTheCurve) {
+TEST(Curves, linesKeepCloseToTheCurve) {
     Point curve[4] = {{0, 0}, {100, 0}, {0, 100}, {100, 100}};
     auto distance = [&](const Point& p) {
         double best = 1e9;
@@ -93,15 +93,4 @@ TEST(Curves, linesAndQuadraticsKeepCloseToTheCurve) {
     });
     EXPECT_EQ(last, curve[3]);
     EXPECT_LT(lines, 40);
-
-    CEDLVector<Point> points;
-    cubicToQuadratics(curve, points);
-    EXPECT_EQ(points.size() % 2, 0u);
-    EXPECT_EQ(points.back(), curve[3]);
-    last = curve[0];
-    for (uint32_t i = 0; i < points.size(); i += 2) {
-        Point c = points[i], e = points[i + 1];
-        EXPECT_LT(distance({(last.x + 2 * c.x + e.x) / 4, (last.y + 2 * c.y + e.y) / 4}), 0.6);
-        last = e;
-    }
 }

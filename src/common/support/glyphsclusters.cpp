@@ -28,6 +28,11 @@ uint32_t CGlyphsCluster::countUnits() const {
 
 namespace {
 
+constexpr int lengthDecimals = 3;
+
+// Shorter offsets aren't written.
+bool isSeen(const std::optional<float>& offset) { return offset && std::abs(*offset) >= 0.0005f; }
+
 [[noreturn]] void throwInvalid(const char* reason) {
     throwExplained(errInvalidGlyphs, "DIZ::CGlyphsClusters::init", reason);
 }
@@ -132,6 +137,43 @@ shared_ptr<IGlyphsClusters> IGlyphsClusters::create(const CEDLWString& unicodeSt
     return clusters;
 }
 
+shared_ptr<IGlyphsClusters> IGlyphsClusters::create(const CPlainGlyphs& plain) {
+    shared_ptr<IGlyphsClusters> clusters = create();
+    clusters->m_clusters.setCapacity(plain.glyphs.size());
+    size_t read = 0;
+    for (const CPlainGlyphs::Glyph& glyph : plain.glyphs) {
+        clusters->appendCluster({plain.text.substr(read, glyph.characters), {{glyph.index, glyph.advance, {}, {}}}});
+        read += glyph.characters;
+    }
+    return clusters;
+}
+
+shared_ptr<const CPlainGlyphs> IGlyphsClusters::getPlainGlyphs() const {
+    const auto isPlain = [](const CGlyphsCluster& cluster) {
+        const CIndicesGlyph* const glyph = cluster.glyphs.size() == 1 ? &cluster.glyphs[0] : nullptr;
+        return glyph && glyph->index && glyph->advance && std::isfinite(*glyph->advance) && !isSeen(glyph->uOffset) &&
+               !isSeen(glyph->vOffset) && cluster.codePoints.size() <= UINT16_MAX &&
+               std::ranges::all_of(cluster.codePoints,
+                                   [](char32_t c) { return c && c <= 0x10ffff && (c < 0xd800 || c > 0xdfff); });
+    };
+    if (m_clusters.empty() || !std::ranges::all_of(m_clusters, isPlain))
+        return nullptr;
+    const bool hasText =
+        std::ranges::any_of(m_clusters, [](const auto& cluster) { return !cluster.codePoints.empty(); });
+    shared_ptr<CPlainGlyphs> plain = new CRCObjectSingle<CPlainGlyphs>;
+    plain->glyphs.setCapacity(m_clusters.size());
+    for (const CGlyphsCluster& cluster : m_clusters) {
+        const size_t before = plain->text.size();
+        if (hasText && cluster.codePoints.empty())
+            plain->text += U' '; // which keeps the place of a glyph without text
+        else
+            plain->text += cluster.codePoints;
+        plain->glyphs.push_back({*cluster.glyphs[0].index, uint16_t(plain->text.size() - before),
+                                 float(dizRoundToDecimals(*cluster.glyphs[0].advance, lengthDecimals))});
+    }
+    return plain;
+}
+
 void IGlyphsClusters::getStrings(CEDLWString& unicodeString, CEDLString& indices) const {
     unicodeString.clear();
     indices.clear();
@@ -142,13 +184,12 @@ void IGlyphsClusters::getStrings(CEDLWString& unicodeString, CEDLString& indices
             indices += std::to_string(*glyph.index);
         else if (needsIndex)
             throwError(errBadArguments);
-        auto isSeen = [](const std::optional<float>& offset) { return offset && std::abs(*offset) >= 0.0005f; };
         bool u = isSeen(glyph.uOffset), v = isSeen(glyph.vOffset);
         auto writeLength = [&](float length, bool given) {
             indices += ',';
             char number[32];
             if (given) {
-                dizFormatDouble(length, number, 3);
+                dizFormatDouble(length, number, lengthDecimals);
                 indices += number;
             }
         };

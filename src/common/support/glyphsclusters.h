@@ -25,6 +25,18 @@ struct CGlyphsCluster {
     uint32_t countUnits() const; // Returns the length of the characters in UTF-16.
 };
 
+// The numbers of the usual run, in which each cluster has one glyph with an index and an advance, and no offset.
+// A page of text is drawn from them, without writing the run's strings and reading them back.
+struct CPlainGlyphs : IRCObject {
+    struct Glyph {
+        uint16_t index;
+        uint16_t characters; // That many of `text` follow those of the glyph before.
+        float advance;
+    };
+    CEDLVector<Glyph> glyphs; // There is one at least.
+    CEDLU32String text;
+};
+
 // Ideographs, kana and their punctuation stand without blanks.
 bool isIdeographic(char32_t character);
 
@@ -37,8 +49,11 @@ public:
     // throw errInvalidGlyphs or errInvalidUnicode.
     static shared_ptr<IGlyphsClusters> create(const CEDLWString& unicodeString, const CEDLString& indices,
                                               bool strict = false);
+    static shared_ptr<IGlyphsClusters> create(const CPlainGlyphs& plain);
 
     void getStrings(CEDLWString& unicodeString, CEDLString& indices) const;
+    // Returns the same that the strings would tell, or null if this isn't a usual run.
+    shared_ptr<const CPlainGlyphs> getPlainGlyphs() const;
     shared_ptr<IGlyphsClusters> clone() const;
 
     void clear() { m_clusters.clear(); }

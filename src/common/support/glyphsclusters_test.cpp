@@ -4,6 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <random>
+
 namespace DIZ {
 
 TEST(GlyphsClusters, readAndWrittenBack) {
@@ -54,6 +57,36 @@ TEST(GlyphsClusters, readAndWrittenBack) {
     auto a = IGlyphsClusters::create(u"a", "1,50"), b = IGlyphsClusters::create(u"a", "1,50.01");
     EXPECT_TRUE(a->equals(b, 0.02f));
     EXPECT_FALSE(a->equals(b, 0.005f));
+}
+
+// The strings are the slow way to the same glyphs.
+TEST(GlyphsClusters, plainGlyphsAreThoseOfTheStrings) {
+    std::mt19937 random(7);
+    const auto any = [&](uint32_t below) { return uint32_t(random() % below); };
+    const std::u32string texts[] = {U"a", U"", U" ", U"fi", U"\U0001f600", U"\u4e00"};
+    for (int i = 0; i < 2000; ++i) {
+        const auto clusters = IGlyphsClusters::create();
+        for (uint32_t count = 1 + any(5), texted = any(2); count > 0; --count) {
+            const float steps[] = {float(any(4000)) / 16, float(any(1 << 30)) / 10000, float(any(3000)) / 2000, 3e9f};
+            clusters->appendCluster(
+                {texted ? texts[any(6)] : U"", {{uint16_t(any(65536)), steps[any(4)], 0.0004f, {}}}});
+        }
+        const auto plain = clusters->getPlainGlyphs();
+        ASSERT_TRUE(plain);
+        CEDLWString text, sameText;
+        CEDLString indices, sameIndices;
+        clusters->getStrings(text, indices);
+        IGlyphsClusters::create(*plain)->getStrings(sameText, sameIndices);
+        EXPECT_EQ(sameIndices, indices);
+        EXPECT_EQ(sameText, text);
+        EXPECT_TRUE(IGlyphsClusters::create(*plain)->equals(IGlyphsClusters::create(text, indices), 0)) << indices;
+    }
+    for (const CIndicesGlyph& unusual :
+         {CIndicesGlyph{{}, 1, {}, {}}, {1, {}, {}, {}}, {1, 1, 2, {}}, {1, NAN, {}, {}}}) {
+        const auto clusters = IGlyphsClusters::create();
+        clusters->appendCluster({U"a", {unusual}});
+        EXPECT_FALSE(clusters->getPlainGlyphs());
+    }
 }
 
 } // namespace DIZ

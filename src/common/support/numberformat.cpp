@@ -19,22 +19,18 @@ const char* format(const char* form, double value, unsigned precision, CEDLStrin
 
 } // namespace
 
-void dizFormatDouble(double value, char* out, int precision) {
-    static constexpr uint32_t powers[] = {1, 10, 100, 1000, 10000, 100000, 1000000, 10000000, 100000000, 1000000000};
-    constexpr size_t room = 22;
-    if (std::isnan(value)) {
-        dizSprintf(out, room, "nan");
-        return;
-    }
-    const double magnitude = std::fabs(value);
-    if (magnitude > 2147483647) {
-        dizSprintf(out, room, "%e", value);
-        return;
-    }
-    precision = std::clamp(precision, 0, 9);
-    const uint32_t power = powers[precision];
+namespace {
 
-    // Halves go to the even digit.
+constexpr uint32_t powers[] = {1, 10, 100, 1000, 10000, 100000, 1000000, 10000000, 100000000, 1000000000};
+constexpr double mostWithDecimals = 2147483647;
+
+struct CDecimal {
+    uint32_t whole, fraction;
+};
+
+// Halves go to the even digit.
+CDecimal roundMagnitude(double magnitude, int precision) {
+    const uint32_t power = powers[precision];
     auto whole = uint32_t(magnitude);
     const double scaled = (magnitude - whole) * power;
     auto fraction = uint32_t(scaled);
@@ -48,13 +44,39 @@ void dizFormatDouble(double value, char* out, int precision) {
             ++whole;
         }
     }
+    return {whole, fraction};
+}
+
+} // namespace
+
+double dizRoundToDecimals(double value, int precision) {
+    if (!(std::fabs(value) <= mostWithDecimals))
+        return value;
+    const CDecimal decimal = roundMagnitude(std::fabs(value), precision);
+    const uint32_t power = powers[precision];
+    return std::copysign((double(decimal.whole) * power + decimal.fraction) / power, value);
+}
+
+void dizFormatDouble(double value, char* out, int precision) {
+    constexpr size_t room = 22;
+    if (std::isnan(value)) {
+        dizSprintf(out, room, "nan");
+        return;
+    }
+    const double magnitude = std::fabs(value);
+    if (magnitude > mostWithDecimals) {
+        dizSprintf(out, room, "%e", value);
+        return;
+    }
+    precision = std::clamp(precision, 0, 9);
+    const auto [whole, fraction] = roundMagnitude(magnitude, precision);
 
     if (value < 0)
         *out++ = '-';
     out = std::to_chars(out, out + 10, whole).ptr;
     if (precision) {
         *out++ = '.';
-        for (uint32_t digit = power / 10; digit; digit /= 10)
+        for (uint32_t digit = powers[precision] / 10; digit; digit /= 10)
             *out++ = char('0' + fraction / digit % 10);
     }
     *out = 0;

@@ -10,6 +10,8 @@ namespace DIZ {
 // Writes `precision` digits after the point, at most 9. The text takes up to 22 bytes. Magnitudes above 2147483647 get
 // an exponent.
 void dizFormatDouble(double value, char* out, int precision);
+// Returns the number that it writes. The precision must be from 0 to 9.
+double dizRoundToDecimals(double value, int precision);
 void dizFormatUnsigned(uint32_t value, char* out);
 
 // Writes at most `precision` significant digits, without trailing zeros.

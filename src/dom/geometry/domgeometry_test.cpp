@@ -1,6 +1,5 @@
 #include "dom/geometry/domgeometry.h"
 
-#include "common/support/curves.h"
 #include "dom/domclassid.h"
 #include "dom/geometry/domcompactgeometry.h"
 #include "dom/geometry/domgeometrybuilder.h"
@@ -94,15 +93,6 @@ TEST(PointsList, keepsEachPointExactly) {
         }
         EXPECT_TRUE(std::signbit(list.point(firstWide == 1 ? 2 : 1).y));
     }
-}
-
-TEST_F(GeometryTest, cubicCurvesBecomeQuadraticOnes) {
-    auto geometry = IDOMPathGeometry::createFromAbbreviatedString(factory, "M0,0 L10,0 C10,8 20,8 20,0 Z");
-    ASSERT_TRUE(convertCubicSegmentsToQuadratic(factory, geometry));
-    const auto segments = geometry->getFigures()[0]->getSegments();
-    EXPECT_TRUE(dynamicCast<IDOMPolyLineSegment>(segments[0]));
-    EXPECT_TRUE(dynamicCast<IDOMPolyQuadraticBezierSegment>(segments[1]));
-    EXPECT_NEAR(geometry->getBounds(true).height, 6, 0.2);
 }
 
 TEST_F(GeometryTest, abbreviatedSyntax) {

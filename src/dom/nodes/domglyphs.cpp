@@ -43,6 +43,7 @@ public:
             return false;
         std::lock_guard lock(m_lock);
         m_data = *record;
+        m_plain.reset();
         m_bounds = emptyRect;
         m_measuredGlyphs.clear();
         return true;
@@ -81,20 +82,26 @@ public:
     void setOriginY(double y) override { setOutline(&Data::originY, y); }
     bool isSideways() const override { return get(&Data::sideways); }
     void setSideways(bool sideways) override { setOutline(&Data::sideways, sideways); }
-    CEDLString getIndices() const override { return get(&Data::indices); }
-    void setIndices(const CEDLString& indices) override { setOutline(&Data::indices, indices); }
-    CEDLWString getUnicodeString() const override { return get(&Data::unicodeString); }
-    void setUnicodeString(const CEDLWString& text) override { setOutline(&Data::unicodeString, text); }
+    CEDLString getIndices() const override { return getString(&Data::indices); }
+    void setIndices(const CEDLString& indices) override { setString(&Data::indices, indices); }
+    CEDLWString getUnicodeString() const override { return getString(&Data::unicodeString); }
+    void setUnicodeString(const CEDLWString& text) override { setString(&Data::unicodeString, text); }
     shared_ptr<IGlyphsClusters> getClusters() const override {
-        return IGlyphsClusters::create(getUnicodeString(), getIndices());
+        std::lock_guard lock(m_lock);
+        return m_plain ? IGlyphsClusters::create(*m_plain)
+                       : IGlyphsClusters::create(m_data.unicodeString, m_data.indices);
     }
     void setFromClusters(const shared_ptr<IGlyphsClusters>& clusters) override {
         requireArgument(bool(clusters));
         CEDLWString text;
         CEDLString indices;
-        clusters->getStrings(text, indices);
-        setUnicodeString(text);
-        setIndices(indices);
+        const shared_ptr<const CPlainGlyphs> plain = clusters->getPlainGlyphs();
+        if (!plain)
+            clusters->getStrings(text, indices);
+        setOutline(&Data::unicodeString, text);
+        setOutline(&Data::indices, indices);
+        std::lock_guard lock(m_lock);
+        m_plain = plain;
     }
     eStyleSimulation getStyleSimulations() const override { return get(&Data::styleSimulations); }
     void setStyleSimulations(eStyleSimulation simulations) override {
@@ -131,12 +138,13 @@ public:
     void setFill(const shared_ptr<IDOMBrush>& brush) override { set(&Data::fill, brush); }
 
     CEDLVector<IDOMGlyph::Data> getGlyphData() const override {
-        {
-            std::lock_guard lock(m_lock);
-            if (!m_measuredGlyphs.empty())
-                return std::exchange(m_measuredGlyphs, {});
-        }
-        return getLibrary(errUndefined)->makeFlattenedGlyphs(getData());
+        std::unique_lock lock(m_lock);
+        if (!m_measuredGlyphs.empty())
+            return std::exchange(m_measuredGlyphs, {});
+        const Data run = m_data;
+        const shared_ptr<const CPlainGlyphs> plain = m_plain;
+        lock.unlock();
+        return getLibrary(errUndefined)->makeFlattenedGlyphs(run, plain.get());
     }
     bool getCharPathMode() const override { return get(&Data::charPathMode); }
     void setCharPathMode(bool mode) override { set(&Data::charPathMode, mode); }
@@ -163,20 +171,21 @@ public:
 
 protected:
     bool getOwnBounds(Rect& bounds, bool applyTransform, bool applyClip) const override {
-        {
-            std::lock_guard lock(m_lock);
-            bounds = m_bounds;
-        }
+        std::unique_lock lock(m_lock);
+        bounds = m_bounds;
         if (bounds.isEmpty()) {
-            const Data run = getData();
+            const Data run = m_data;
+            const shared_ptr<const CPlainGlyphs> plain = m_plain;
+            lock.unlock();
             CEDLVector<IDOMGlyph::Data> glyphs;
-            bounds = getLibrary(errUndefined)->getGlyphsBounds(run, &glyphs);
-            std::lock_guard lock(m_lock);
+            bounds = getLibrary(errUndefined)->getGlyphsBounds(run, &glyphs, plain.get());
+            lock.lock();
             m_bounds = bounds;
             // The glyphs of a Type 3 font may still change.
             if (run.font->getFontType() != eFontType3)
                 m_measuredGlyphs = std::move(glyphs);
         }
+        lock.unlock();
         if (shared_ptr<IDOMPathGeometry> clip = applyClip ? getClip() : nullptr)
             intersectRect(bounds, clip->getBounds(true));
         if (applyTransform)
@@ -200,8 +209,27 @@ private:
         m_bounds = emptyRect;
         m_measuredGlyphs.clear();
     }
+    // These are for the two strings that tell the glyphs.
+    template<class V> V getString(V Data::*field) const {
+        std::lock_guard lock(m_lock);
+        writeStringsLocked();
+        return m_data.*field;
+    }
+    template<class V> void setString(V Data::*field, const V& value) {
+        {
+            std::lock_guard lock(m_lock);
+            writeStringsLocked();
+            m_plain.reset();
+        }
+        setOutline(field, value);
+    }
+    void writeStringsLocked() const {
+        if (m_plain && m_data.indices.empty())
+            IGlyphsClusters::create(*m_plain)->getStrings(m_data.unicodeString, m_data.indices);
+    }
     Data getData() const {
         std::lock_guard lock(m_lock);
+        writeStringsLocked();
         return m_data;
     }
     shared_ptr<CDOMGlyphs> makeCopy(IEDLClassFactory* factory) const {
@@ -209,6 +237,7 @@ private:
         copy->m_factory = factory;
         std::lock_guard lock(m_lock);
         copy->m_data = m_data;
+        copy->m_plain = m_plain;
         copy->m_bounds = m_bounds;
         copy->copyNodeData(this);
         return copy;
@@ -234,7 +263,9 @@ private:
     bool knocksOutText() const;
 
     mutable CEDLSmallLock m_lock;
-    Data m_data;
+    // While the run has plain glyphs, its two strings are empty until somebody asks for them.
+    mutable Data m_data;
+    shared_ptr<const CPlainGlyphs> m_plain;
     mutable Rect m_bounds = emptyRect; // They are without clip and transform, and empty until they are known.
     // A run is measured and then drawn, so the glyphs that were found for the bounds wait here for the next
     // getGlyphData.
@@ -422,7 +453,7 @@ shared_ptr<IDOMNode> CDOMGlyphs::splitAt(const CEDLVector<uint32_t>& firstCluste
 }
 
 shared_ptr<IDOMNode> CDOMGlyphs::makePieces(const CEDLVector<shared_ptr<IGlyphsClusters>>& pieces) const {
-    shared_ptr<IFontLibrary> library = getLibrary(errGeneral);
+    getLibrary(errGeneral); // The pieces need it, too.
     Data run = getData();
 
     double fillOpacity = 1;
@@ -458,7 +489,7 @@ shared_ptr<IDOMNode> CDOMGlyphs::makePieces(const CEDLVector<shared_ptr<IGlyphsC
         piece->setFromClusters(clusters);
         piece->setOriginX(pen.x);
         piece->setOriginY(pen.y);
-        for (const IDOMGlyph::Data& glyph : library->makeFlattenedGlyphs(piece->m_data)) {
+        for (const IDOMGlyph::Data& glyph : piece->getGlyphData()) {
             pen.x += size * (glyph.advanceAdjusted ? glyph.advance : glyph.nominalAdvance);
             pen.y += glyph.advanceAdjusted ? size * glyph.yAdvance : 0;
         }

@@ -15,7 +15,7 @@ namespace {
 // Returns the matrix that leads from the coordinates of the stream being written to device space.
 rip_matrix streamMatrix(rip_context* ctx) {
     rip_matrix toDevice;
-    if (dev_control(ctx, control::adapter_matrix, &toDevice) != rip_status::handled)
+    if (dev_ask<control::adapter_matrix>(ctx, toDevice) != rip_status::handled)
         throw CEngineFailure{rip_status::configurationerror};
     return toDevice;
 }
@@ -57,9 +57,9 @@ dist_form* CCaptures::beginCapture(ps_dict* entries, const Rect& box, const Matr
     if (!clip)
         throw CEngineFailure{rip_status::VMerror};
     check(dev_push_display_list(m_ctx, "@formdisplaylist", clip, false, toDevice));
-    check(dev_control(m_ctx, control::form_list_begin, &form));
+    check(dev_ask<control::form_list_begin>(m_ctx, form));
     COutputState::CCapture capture{nullptr, toDevice};
-    if (dev_control(m_ctx, control::adapter_form, &capture.form) != rip_status::handled)
+    if (dev_ask<control::adapter_form>(m_ctx, capture.form) != rip_status::handled)
         throw CEngineFailure{rip_status::configurationerror};
     m_page.output->captures.push_back(capture);
     state().paint_flags &= ~uint32_t{paint_stroke_adjust};
@@ -76,7 +76,7 @@ CPaintTask CCaptures::endCapture(bool place) {
     const COutputState::CCapture capture = m_page.output->captures.back();
     m_page.output->captures.pop_back();
     display_list* list = nullptr;
-    check(dev_control(m_ctx, control::form_list_end, &list));
+    check(dev_ask<control::form_list_end>(m_ctx, list));
     ps_unref(m_ctx, list);
     co_await engine(gs_restore_to(m_ctx, nullptr, saved_kind::recording));
     // The stream around the form has kept its own.
@@ -91,7 +91,7 @@ CPaintTask CCaptures::placeCapture(dist_form* form, const rip_matrix& toDevice) 
     co_await m_colors.setOverprint(false, false);
     state().paint_flags &= ~uint32_t{paint_stroke_adjust};
     dist_form_placement placement{form, toDevice};
-    const rip_status status = dev_control(m_ctx, control::adapter_form_place, &placement);
+    const rip_status status = dev_ask<control::adapter_form_place>(m_ctx, placement);
     if (status != rip_status::handled)
         throw CEngineFailure{failed(status) ? status : rip_status::configurationerror};
 }

@@ -75,7 +75,7 @@ void CColors::setRenderingIntent(const CColorManagement& management, const IDOMC
     state().rendering_intent = engineIntents[size_t(intentOf(management, space))];
     if (std::exchange(m_page.blackPointCompensation, compensation) != compensation) {
         ps_value mode = modes[compensation];
-        check(dev_control(m_ctx, control::black_point_mode, &mode, sizeof mode));
+        check(dev_ask<control::black_point_mode>(m_ctx, mode));
     }
 }
 

@@ -167,7 +167,7 @@ void CColors::makeICCSpace(const shared_ptr<IDOMColorSpace>& space, CEngineColor
 
 int32_t CColors::registerProfile(CEDLBuffer& profile, uint8_t components, CDictBuilder& entries) {
     icc_registration request{profile.data(), static_cast<int32_t>(profile.size()), components, -1};
-    check(dev_control(m_ctx, control::icc_register, &request));
+    check(dev_ask<control::icc_register>(m_ctx, request));
     if (request.index >= 0)
         entries.put("ICCIndex"_n, ps_value::of_int(request.index));
     return request.index;

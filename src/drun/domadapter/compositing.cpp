@@ -107,7 +107,7 @@ void CCompositing::beginGroup(const tr_group_params& params, const Rect& bounds)
         return;
     }
     tr_group_params sent = params;
-    check(dev_control(m_ctx, control::group_begin, &sent, sizeof sent));
+    check(dev_ask<control::group_begin>(m_ctx, sent));
     m_openGroups.push_back({state().saved, (params.flags & tr_group_softmask) != 0});
 
     m_around.transparency = {};
@@ -170,7 +170,7 @@ void CCompositing::beginWrittenGroup(const tr_group_params& params, const Rect& 
 CPaintTask CCompositing::endDrawnGroup(bool softMask) {
     int32_t mask = softMask ? m_page.lastSoftMask + 1 : 0;
     m_openGroups.pop_back();
-    co_await engine(dev_control(m_ctx, control::group_end, &mask, sizeof mask));
+    co_await engine(dev_ask<control::group_end>(m_ctx, mask));
 
     m_page.sentTransparency.reserved = 0xFF; // the engine has gone back to what was in force before the group
 }

@@ -59,6 +59,7 @@ protected:
         std::call_once(once, [] { ASSERT_EQ(rip::rip_init(), rip::rip_status::ok); });
         m_context = startTestEngine(m_messages, [](rip::rip_config& config) {
             config.release_user_object[0] = releaseSDKObject;
+            config.buffers = &buffers;
             config.poll = [](rip::rip_context* ctx) {
                 ctx->until_poll = 1; // It is called again for the next procedure.
                 mostListBytes = std::max(mostListBytes, ctx->lists ? dl_total_bytes(ctx) : 0);
@@ -88,9 +89,10 @@ protected:
         std::vector<uint8_t> pixels(size_t(width) * size_t(height) * size_t(bits / 8), 7);
         char device[300];
         snprintf(device, sizeof device,
-                 "<< /OutputDevice (filebanddirect;dpi=96;width=%dp;height=%dp;bits=%d;buffer=%p;stride=%d;"
+                 "<< /OutputDevice (filebanddirect;dpi=96;width=%dp;height=%dp;bits=%d;buffer=0;stride=%d;"
                  "pixelstride=%d) >> setpagedevice\n",
-                 width, height, bits, static_cast<void*>(pixels.data()), width * bits / 8, bits / 8);
+                 width, height, bits, width * bits / 8, bits / 8);
+        buffers = {pixels.data()};
         run(device);
         m_messages.clear(); // of the start
         m_page.pageHasTransparency =
@@ -160,6 +162,7 @@ protected:
     bool m_findsTransparency = true;
     std::string m_messages;
     static inline int64_t mostListBytes = 0; // This is the most that display lists have taken together.
+    static inline std::vector<uint8_t*> buffers;
 };
 
 TEST_F(DOMAdapterTest, drawsFilledPaths) {

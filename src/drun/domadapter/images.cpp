@@ -153,8 +153,9 @@ struct CImageParts {
         const bool isBitmap = image.source_bits == 1 && (!picture || picture->getNumChannels() == 1);
         image.preferred_filter = preferredFilterOf(shown->getImageType(), isBitmap);
         const bool fragmented = picture && picture->getExtraChannelType() == eECFragmentedMask;
-        check(dev_control(ctx, shown->isRenderedImage() ? control::image_rendered_begin : control::image_rendered_end));
-        check(dev_control(ctx, fragmented ? control::image_fragmented_begin : control::image_fragmented_end));
+        check(shown->isRenderedImage() ? dev_ask<control::image_rendered_begin>(ctx)
+                                       : dev_ask<control::image_rendered_end>(ctx));
+        check(fragmented ? dev_ask<control::image_fragmented_begin>(ctx) : dev_ask<control::image_fragmented_end>(ctx));
     }
 
     // Whether the viewbox takes only a part of some samples.
@@ -317,14 +318,14 @@ uint64_t reuseKeyOf(const COutputState& output, const IDOMImageBrush& brush) {
 bool paintAgain(rip_context* ctx, const COutputState& output, uint64_t key, const image_record& image) {
     const auto known = output.imageNumbers.find(key);
     adapter_image_repeat repeat{known == output.imageNumbers.end() ? 0 : known->second, &image};
-    const rip_status status = dev_control(ctx, control::adapter_reuse, &repeat);
+    const rip_status status = dev_ask<control::adapter_reuse>(ctx, repeat);
     check(status);
     return repeat.number != 0 && status != rip_status::handled;
 }
 
 void rememberImage(rip_context* ctx, COutputState& output, uint64_t key) {
     int32_t number = -1;
-    check(dev_control(ctx, control::adapter_last_image, &number));
+    check(dev_ask<control::adapter_last_image>(ctx, number));
     if (number > 0)
         output.imageNumbers[key] = number;
 }

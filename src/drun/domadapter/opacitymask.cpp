@@ -158,7 +158,7 @@ CPaintTask CCompositing::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area) {
             transfer->evaluate(&in, &out);
             table[i] = static_cast<uint16_t>(std::clamp(out, 0.0f, 1.0f) * 32768);
         }
-        check(dev_control(m_ctx, control::softmask_transfer, table, sizeof table));
+        check(dev_ask<control::softmask_transfer>(m_ctx, table));
     }
     // The engine composites the finished group with black, so only another backdrop is painted.
     if (const shared_ptr<IDOMColor> backdrop = mask.getBackdropColor(); backdrop && ownSpace) {

@@ -103,12 +103,12 @@ uint64_t CWrittenImage::getKey(bool asSoftMask) const {
 void CWrittenImage::announce(rip_context* ctx) const {
     const auto send = [ctx](control code, IRCObject* object) {
         if (object)
-            check(dev_control(ctx, code, object));
+            check(send_control(ctx, {code, object, 0}));
     };
     if (int32_t number = softMaskNumber; number >= 0)
-        check(dev_control(ctx, control::adapter_softmask, &number));
+        check(dev_ask<control::adapter_softmask>(ctx, number));
     if (std::vector<adapter_alternate> list = alternates; !list.empty())
-        check(dev_control(ctx, control::adapter_alternates, list.data(), std::ssize(list)));
+        check(dev_ask<control::adapter_alternates>(ctx, list));
     send(control::adapter_optional_content, layers.get());
     send(control::adapter_image_dictionary, entries.get());
     send(control::adapter_mask_dictionary, maskEntries.get());
@@ -174,12 +174,12 @@ CPaintTask CImages::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManagemen
     auto& numbers = m_page.output->imageNumbers;
     const int32_t known = key && numbers.contains(key) ? numbers[key] : -1;
     int32_t last = -1;
-    check(dev_control(m_ctx, control::adapter_last_image, &last));
+    check(dev_ask<control::adapter_last_image>(m_ctx, last));
     image.announce(m_ctx);
     if (role != eImageRole::painted)
-        check(dev_control(m_ctx, control::adapter_nested));
+        check(dev_ask<control::adapter_nested>(m_ctx));
     if (role == eImageRole::softMask)
-        check(dev_control(m_ctx, control::adapter_is_mask));
+        check(dev_ask<control::adapter_is_mask>(m_ctx));
 
     bool refused = false;
     if (known >= 0 || image.isEncoded())
@@ -188,8 +188,8 @@ CPaintTask CImages::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManagemen
         co_await paintRows(*image.painted, management);
 
     last = -1;
-    check(dev_control(m_ctx, control::adapter_last_image, &last));
-    check(dev_control(m_ctx, control::adapter_image_done));
+    check(dev_ask<control::adapter_last_image>(m_ctx, last));
+    check(dev_ask<control::adapter_image_done>(m_ctx));
     if (refused) {
         co_await writeImage(brush, management, role, number, false);
         co_return;
@@ -235,7 +235,7 @@ CPaintTask CImages::sendWholeImage(CWrittenImage& image, CColorManagement manage
     if (number >= 0) {
         record.ncomps = space ? space->getNumComponents() : 0;
         adapter_image_repeat repeat{number, &record};
-        co_await engine(dev_control(m_ctx, control::adapter_reuse, &repeat));
+        co_await engine(dev_ask<control::adapter_reuse>(m_ctx, repeat));
         co_return;
     }
 
@@ -254,7 +254,7 @@ CPaintTask CImages::sendWholeImage(CWrittenImage& image, CColorManagement manage
                                               : IDOMPathGeometry::createFromRect(m_page.factory, viewport, true,
                                                                                  brush.getTransform()));
     record.colour = space ? &state().colour : nullptr;
-    const rip_status status = dev_control(m_ctx, control::image_encoded, &encoded);
+    const rip_status status = dev_ask<control::image_encoded>(m_ctx, encoded);
     refused = status == rip_status::handled;
     co_await engine(status);
     co_await m_space.leave(place);

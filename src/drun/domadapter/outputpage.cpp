@@ -21,12 +21,12 @@ PValue propertyOf(const IDOMNode& node, std::string_view key) {
 void sendPagePlacement(rip_context* ctx, const IDOMFixedPage& page) {
     device_point origin{static_cast<float>(propertyOf(page, "MediaBoxOriginX").getDouble()),
                         static_cast<float>(propertyOf(page, "MediaBoxOriginY").getDouble())};
-    check(dev_control(ctx, control::adapter_offset, &origin));
+    check(dev_ask<control::adapter_offset>(ctx, origin));
     int32_t rotation = propertyOf(page, nodekey::rotate).getInt();
-    check(dev_control(ctx, control::adapter_rotation, &rotation));
+    check(dev_ask<control::adapter_rotation>(ctx, rotation));
     const PValue orientation = propertyOf(page, "ViewingOrientation");
     int32_t quarterTurns = orientation.kind() == PValue::empty ? -1 : orientation.getInt();
-    check(dev_control(ctx, control::adapter_orientation, &quarterTurns));
+    check(dev_ask<control::adapter_orientation>(ctx, quarterTurns));
 }
 
 } // namespace
@@ -85,12 +85,11 @@ CPaintTask CPDFPainter::paintTagged(IDOMGroup& group) {
     }
     // Even a sequence with nothing to see in it stays: the structure tree may refer to it.
     adapter_marks marks{true, details.get()};
-    const bool isPoint =
-        co_await engine(dev_control(m_ctx, control::adapter_marked_content, &marks)) == rip_status::handled;
+    const bool isPoint = co_await engine(dev_ask<control::adapter_marked_content>(m_ctx, marks)) == rip_status::handled;
     co_await paintGroup(group);
     marks.begins = false;
     if (!isPoint)
-        co_await engine(dev_control(m_ctx, control::adapter_marked_content, &marks));
+        co_await engine(dev_ask<control::adapter_marked_content>(m_ctx, marks));
 }
 
 } // namespace DIZ::domadapter

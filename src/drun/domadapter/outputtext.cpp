@@ -20,7 +20,7 @@ enum eRenderMode { eFilled = 0, eFilledAndStroked = 2, eInvisible = 3 };
 void domSetTextRenderMode(rip_context* ctx, eRenderMode mode) {
     ps_value request = engineName(ctx, "dist_settextrendermode");
     check(ps_push(ctx, ps_value::of_int(mode)));
-    const rip_status answer = dev_control(ctx, control::operator_override, &request);
+    const rip_status answer = dev_ask<control::operator_override>(ctx, request);
     if (answer != rip_status::handled)
         throw CEngineFailure{failed(answer) ? answer : rip_status::undefinedresult};
 }
@@ -31,7 +31,7 @@ const CEDLU32String silentText(1, U'\0');
 // Where several glyphs stand for one text, the font library gives it to none of them. Here the first one gets it, and
 // PDF tells that the others add nothing, since readers would guess at their text.
 void restoreClusterTexts(const IDOMGlyphs& run, std::vector<IDOMGlyph::Data>& glyphs, const CPageContext& page) {
-    if (run.getIndices().find(':') == CEDLString::npos)
+    if (std::ranges::none_of(glyphs, [](const IDOMGlyph::Data& glyph) { return glyph.characters.empty(); }))
         return;
     const shared_ptr<IGlyphsClusters> clusters = run.getClusters();
     size_t first = 0;
@@ -148,7 +148,7 @@ CPaintTask CText::writeGlyphs(IDOMGlyphs& run) {
     }
     // The glyphs of one text object would knock out those of the next run. In a knockout group they are meant to.
     if (m_page.writesPDF() && ((isComposited() && !m_around.knockout) || state().colour.is_pattern()))
-        check(dev_control(m_ctx, control::adapter_text_end));
+        check(dev_ask<control::adapter_text_end>(m_ctx));
     if (grouped)
         co_await m_compositing.endGroup();
     check(gs_newpath(m_ctx));

@@ -20,8 +20,7 @@ void CPainterPart::sendTransparency(bool force) {
     if (!force && now == m_page.sentTransparency)
         return;
     m_page.sentTransparency = now;
-    if (dev_control(m_ctx, control::transparency_params, &m_page.sentTransparency, sizeof(tr_params)) ==
-        rip_status::again)
+    if (dev_ask<control::transparency_params>(m_ctx, m_page.sentTransparency) == rip_status::again)
         throw CEngineFailure{rip_status::undefinedresult};
 }
 
@@ -37,7 +36,7 @@ void CPainterPart::resetTransparency() {
 
 void CPainterPart::sendHardEdges() {
     if (std::exchange(m_page.sentHardEdges, m_around.hardEdges) != m_around.hardEdges)
-        check(dev_control(m_ctx, m_around.hardEdges ? control::aliased_begin : control::aliased_end));
+        check(m_around.hardEdges ? dev_ask<control::aliased_begin>(m_ctx) : dev_ask<control::aliased_end>(m_ctx));
 }
 
 } // namespace DIZ::domadapter

@@ -156,7 +156,7 @@ CPaintTask CPaths::writeObject(IDOMTransparencyGroup& group, rip_path* outline) 
                                                group.getBounds(false, true), &filled);
     const tr_params marks = m_around.transparency;
     tr_group_params object{-1, -1, tr_group_of_object};
-    check(dev_control(m_ctx, control::group_begin, &object, sizeof object));
+    check(dev_ask<control::group_begin>(m_ctx, object));
     co_await m_colors.setOverprint(false, false);
     eBrushUse use = eBrushUse::paint;
     co_await m_brushes.setBrush(*filled.getFill(), colorManagementOf(filled), use);
@@ -167,7 +167,7 @@ CPaintTask CPaths::writeObject(IDOMTransparencyGroup& group, rip_path* outline) 
     const CPlace place = m_space.enter(stroked.getRenderTransform(), nullptr);
     co_await strokeOutline(stroked, *stroked.getStroke(), outline);
     co_await m_space.leave(place);
-    check(dev_control(m_ctx, control::group_end));
+    check(dev_ask<control::group_end>(m_ctx));
     restoreTransparency(outside);
 }
 

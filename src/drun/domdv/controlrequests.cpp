@@ -27,14 +27,12 @@ using rip::operator""_n;
 
 namespace {
 
-struct CRequest {
+struct CRequest : rip::control_request {
     rip_context* ctx;
     CDomDvNode& node;
-    control code;
-    void* data;
-    int64_t argument;
 
-    template<class T> T& as() const { return *static_cast<T*>(data); }
+    // Returns the record of this request, which always comes with one.
+    template<control expected> rip::control_record<expected>& get() const { return *as<expected>(); }
 
     // Outside a page, and in a capture of another kind, the request is lost in silence.
     template<class Instance, class... Parameters, class... Arguments>
@@ -93,15 +91,15 @@ Answer answerAboutPage(const CRequest& request) {
     case control::page_start:
         return eraseForPage(request.ctx, request.node);
     case control::make_page_params:
-        request.as<rip::ps_dict*>() = makePageParams(request.ctx);
-        return request.as<rip::ps_dict*>() ? rip_status::ok : rip_status::VMerror;
+        request.get<control::make_page_params>() = makePageParams(request.ctx);
+        return request.get<control::make_page_params>() ? rip_status::ok : rip_status::VMerror;
     case control::device_keys:
     case control::marks_end:
     case control::output_over:
         return rip_status::ok;
     case control::encryption: {
         CHostRecord& host = request.node.device->getHost();
-        host.security = request.as<const rip::pdf_encryption_details>();
+        host.security = request.get<control::encryption>();
         host.encrypted = true;
         return rip_status::ok;
     }
@@ -130,18 +128,18 @@ Answer answerAboutColour(const CRequest& request) {
     switch (request.code) {
     case control::colour_capability:
     case control::icc_for_cie:
-        request.as<int32_t>() = 1;
+        *static_cast<int32_t*>(request.data) = 1;
         return rip_status::ok;
     case control::black_point_mode:
-        device.setBlackPointCompensation(request.as<const rip::ps_value>());
+        device.setBlackPointCompensation(request.get<control::black_point_mode>());
         return request.tell(&CDomDvInstance::flushText);
     case control::icc_register: {
-        auto& profile = request.as<rip::icc_registration>();
+        auto& profile = request.get<control::icc_register>();
         profile.index = device.registerICCProfile(profile.bytes, profile.length);
         return rip_status::ok;
     }
     case control::lab_profile:
-        return tellWhetherLab(device, request.as<int32_t>());
+        return tellWhetherLab(device, request.get<control::lab_profile>());
     default:
         return std::nullopt;
     }
@@ -157,16 +155,16 @@ Answer answerAboutState(const CRequest& request) {
     case control::transparency_params: {
         // Where a run goes depends on the transparency that it was shown with.
         const rip_status status = request.tell(&CDomDvInstance::flushText);
-        device.setTransparencyState(request.as<const rip::tr_params>());
+        device.setTransparencyState(request.get<control::transparency_params>());
         return status;
     }
     case control::group_begin:
-        return request.tell(&CDomDvInstance::beginTransparencyGroup, request.as<const rip::tr_group_params>());
+        return request.tell(&CDomDvInstance::beginTransparencyGroup, request.get<control::group_begin>());
     case control::group_end:
-        return request.tell(&CDomDvInstance::endTransparencyGroup, request.as<const int32_t>());
+        return request.tell(&CDomDvInstance::endTransparencyGroup, request.get<control::group_end>());
     case control::group_colour:
         return request.tell(&CDomDvInstance::setGroupColourSpace,
-                            device.getColourSpaceForColour(request.as<const rip::colour_record>()));
+                            device.getColourSpaceForColour(request.get<control::group_colour>()));
     case control::group_object: {
         const auto* object = static_cast<const int32_t*>(request.data);
         return request.tell(&CDomDvInstance::setGroupObjectNumber,
@@ -174,9 +172,10 @@ Answer answerAboutState(const CRequest& request) {
     }
     case control::soft_mask_drawn:
         return handledIf(request.node.instance &&
-                         request.node.instance->reuseSoftMask(request.as<rip::drawn_soft_mask>()));
+                         request.node.instance->reuseSoftMask(request.get<control::soft_mask_drawn>()));
     case control::softmask_transfer_function:
-        return request.tell(&CDomDvInstance::setSoftMaskTransfer, *request.as<const rip::function_record>().body);
+        return request.tell(&CDomDvInstance::setSoftMaskTransfer,
+                            *request.get<control::softmask_transfer_function>().body);
     case control::group_backdrop_done:
         static_cast<void>(request.tell(&CDomDvInstance::setSoftMaskBackdrop));
         return rip_status::handled;
@@ -202,7 +201,7 @@ rip_status takeOperator(CDomDvInstance& instance, const rip::content_operator& r
 }
 
 rip_status takeMarkedContent(const CRequest& request) {
-    const auto& event = request.as<const rip::marked_content>();
+    const auto& event = request.get<control::content_marked>();
     switch (event.name) {
     case "BMC"_n:
     case "BDC"_n:
@@ -220,14 +219,14 @@ Answer answerAboutContent(const CRequest& request) {
     CDomDvInstance* instance = request.node.instance.get();
     switch (request.code) {
     case control::content_reports:
-        request.as<rip::content_reports>() = {.marked_content = true, .text_objects = true, .xobjects = true};
+        request.get<control::content_reports>() = {.marked_content = true, .text_objects = true, .xobjects = true};
         return rip_status::ok;
     case control::content_operator:
-        return instance ? takeOperator(*instance, request.as<const rip::content_operator>()) : rip_status::ok;
+        return instance ? takeOperator(*instance, request.get<control::content_operator>()) : rip_status::ok;
     case control::content_marked:
         return takeMarkedContent(request);
     case control::annotation_begin:
-        return handledIf(!instance || !instance->beginAnnotation(request.as<rip::appearance_request>()));
+        return handledIf(!instance || !instance->beginAnnotation(request.get<control::annotation_begin>()));
     case control::annotation_end:
         return request.tell(&CDomDvInstance::endAnnotation);
     default:
@@ -241,7 +240,7 @@ Answer answerAboutDrawnGlyph(const CRequest& request) {
     CDomDvNode& node = request.node;
     switch (request.code) {
     case control::type3_font: {
-        auto& glyph = request.as<rip::pdf_drawn_glyph>();
+        auto& glyph = request.get<control::type3_font>();
         const shared_ptr<CDomDvFont> font = node.device->getFont(*glyph.font);
         glyph.is_drawn_in_place = font->isDrawnInPlace(uint8_t(glyph.code));
         return handledIf(node.instance && !node.around && request.ctx->gs->ctm_inv_det != 0 &&
@@ -249,13 +248,12 @@ Answer answerAboutDrawnGlyph(const CRequest& request) {
     }
     case control::type3_capture: {
         const shared_ptr<CDomDvInstance> capture =
-            CDomType3GlyphDvInstance::create(node.device, request.as<const rip::pdf_drawn_glyph>());
+            CDomType3GlyphDvInstance::create(node.device, request.get<control::type3_capture>());
         node.around = std::exchange(node.instance, capture);
         return rip_status::ok;
     }
     case control::type3_capture_glyph:
-        return request.tell(&CDomDvInstance::setGlyphMetrics,
-                            std::span(&request.as<const float>(), size_t(request.argument)));
+        return request.tell(&CDomDvInstance::setGlyphMetrics, request.get<control::type3_capture_glyph>());
     case control::type3_capture_end:
         if (node.around)
             std::exchange(node.instance, std::exchange(node.around, nullptr))->finish();
@@ -273,20 +271,21 @@ Answer answerAboutRecording(const CRequest& request) {
     CDomDvInstance* instance = request.node.instance.get();
     switch (request.code) {
     case control::form_cached:
-        return handledIf(instance && instance->reuseCachedForm(request.as<const rip::form_record>()));
+        return handledIf(instance && instance->reuseCachedForm(request.get<control::form_cached>()));
     case control::form_list_begin:
-        return request.tell(&CDomFormDvInstance::setFormDetails, request.as<const rip::form_record>());
+        return request.tell(&CDomFormDvInstance::setFormDetails, request.get<control::form_list_begin>());
     case control::pattern_list_begin:
-        return request.tell(&CDomPatternDvInstance::beginCell, request.as<const rip::pattern_record>());
+        return request.tell(&CDomPatternDvInstance::beginCell, request.get<control::pattern_list_begin>());
     case control::form_list_end:
     case control::pattern_list_end:
-        return instance ? instance->takeRecording(request.as<rip::display_list*>()) : rip_status::undefined;
+        return instance ? instance->takeRecording(*static_cast<rip::display_list**>(request.data))
+                        : rip_status::undefined;
     case control::list_identity:
     case control::list_clip:
     case control::list_is_pattern:
         return rip_status::ok;
     case control::dom_form:
-        if (const auto form = dynamicCast<IDOMForm>(CDomDvInstance::getCaptured(request.as<const rip::display_list>()));
+        if (const auto form = dynamicCast<IDOMForm>(CDomDvInstance::getCaptured(request.get<control::dom_form>()));
             form && instance)
             instance->placeForm(form);
         return rip_status::handled;
@@ -297,8 +296,8 @@ Answer answerAboutRecording(const CRequest& request) {
 
 } // namespace
 
-Answer answerRequest(rip_context* ctx, CDomDvNode& node, control code, void* data, int64_t argument) {
-    const CRequest request{ctx, node, code, data, argument};
+Answer answerRequest(rip_context* ctx, CDomDvNode& node, const rip::control_request& asked) {
+    const CRequest request{asked, ctx, node};
     for (const auto subject : {answerAboutState, answerAboutContent, answerAboutColour, answerAboutDrawnGlyph,
                                answerAboutRecording, answerAboutPage})
         if (const Answer answer = subject(request))

@@ -18,7 +18,7 @@ struct CDomDvNode {
 };
 
 // There is no answer when the request is for the devices behind the node. SDK exceptions are left to the caller.
-std::optional<rip::rip_status> answerRequest(rip::rip_context* ctx, CDomDvNode& node, rip::control code, void* data,
-                                             int64_t argument);
+std::optional<rip::rip_status> answerRequest(rip::rip_context* ctx, CDomDvNode& node,
+                                             const rip::control_request& request);
 
 } // namespace DrunVexa

@@ -210,12 +210,12 @@ rip_status closeCapture(rip_context* ctx, dev_node* node) {
 
 // ----- control requests
 
-rip_status takeControl(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
+rip_status takeControl(rip_context* ctx, const rip::control_request& request, dev_node* node) {
     if (!node->data)
-        return rip::dev_control_next(ctx, code, data, argument, node->next);
+        return rip::send_control(ctx, request, node->next);
     return guarded(ctx, [&] {
-        const std::optional<rip_status> answer = answerRequest(ctx, nodeOf(node), code, data, argument);
-        return answer ? *answer : rip::dev_control_next(ctx, code, data, argument, node->next);
+        const std::optional<rip_status> answer = answerRequest(ctx, nodeOf(node), request);
+        return answer ? *answer : rip::send_control(ctx, request, node->next);
     });
 }
 

@@ -144,7 +144,7 @@ namespace {
 
 rip::rip_status placeRecordedForm(rip::rip_context* ctx, rip::display_list* list, const rip::line_state*,
                                   rip::line_state*, decltype(rip::dev_class::paint_object), rip::dev_node*) {
-    return rip::dev_control(ctx, rip::control::dom_form, list, sizeof *list);
+    return rip::dev_ask<rip::control::dom_form>(ctx, *list);
 }
 
 } // namespace

@@ -19,6 +19,7 @@
 #include "dom/nodes/contentdetails.h"
 #include "rip/kernel/config.h"
 #include "rip/kernel/dict.h"
+#include "rip/kernel/losses.h"
 #include "rip/kernel/names.h"
 #include "rip/kernel/numbers.h"
 #include "rip/pdf/document.h"
@@ -211,6 +212,9 @@ CPassthroughImage::CImage CPassthroughImage::getImage(const rip::pdf_stream& str
         image = {made.image, made.viewbox};
         known.insert(key, image);
     }
+    // What the last filter makes of them may look whole.
+    if (m_device.getPdfObjectAccessor().isCutShort({uint32_t(stream.number), uint32_t(stream.generation)}))
+        reportLoss({rip::loss_of_data.one, rip::loss_of_data.many});
     return {image.first, image.second};
 }
 

@@ -567,7 +567,7 @@ rip_status cie_converter::prepare(rip_context* ctx, ps_value given, int code) {
         return status;
 
     profile_query xyz{0, 0, -1};
-    if (const rip_status status = dev_control(ctx, control::xyz_profile, &xyz); failed(status))
+    if (const rip_status status = dev_ask<control::xyz_profile>(ctx, xyz); failed(status))
         return status;
     profile = xyz.index;
     components = 3;
@@ -597,7 +597,7 @@ rip_status cie_converter::prepare(rip_context* ctx, ps_value given, int code) {
     if (xyz.family && r->leads_to_srgb()) {
         const std::span<const uint8_t> data = cms_srgb_data();
         icc_registration srgb{data.data(), static_cast<int32_t>(data.size()), cspace_rgb, -1};
-        RETURN_IF_FAILED(dev_control(ctx, control::icc_register, &srgb));
+        RETURN_IF_FAILED(dev_ask<control::icc_register>(ctx, srgb));
         profile = srgb.index;
     }
     return rip_status::ok;
@@ -687,7 +687,7 @@ rip_status cie_register_profile(rip_context* ctx, ps_value given, int code, int3
     if (data.empty())
         return rip_status::ok;
     icc_registration request{data.data(), static_cast<int32_t>(data.size()), static_cast<int32_t>(space->inputs), -1};
-    RETURN_IF_FAILED(accepted(dev_control(ctx, control::icc_register, &request, sizeof request)));
+    RETURN_IF_FAILED(accepted(dev_ask<control::icc_register>(ctx, request)));
     if (request.index > 0)
         profile = request.index;
     return rip_status::ok;

@@ -181,10 +181,9 @@ bool colour_colorant_renderable(rip_context* ctx, ps_value name) {
         return false;
     const gstate* gs = ctx->gs;
     colorant_query query{256, 0, name};
-    if (dev_control(ctx, control::colorant_query, &query) != rip_status::ok)
+    if (dev_ask<control::colorant_query>(ctx, query) != rip_status::ok)
         return false;
-    if (gs->device_flags & dev_knows_plates &&
-        dev_control(ctx, control::colorant_painted, &query) == rip_status::handled)
+    if (gs->device_flags & dev_knows_plates && dev_ask<control::colorant_painted>(ctx, query) == rip_status::handled)
         return true;
     if (name == "All"_n || name == "None"_n || in_process_model(gs, name))
         return true;
@@ -197,7 +196,7 @@ bool colour_colorant_is_process(rip_context* ctx, ps_value name) {
     if (is_light_of_document(ctx, name))
         return false;
     colorant_query query{256, -1, name};
-    return in_process_model(ctx->gs, name) && dev_control(ctx, control::colorant_query, &query) == rip_status::ok;
+    return in_process_model(ctx->gs, name) && dev_ask<control::colorant_query>(ctx, query) == rip_status::ok;
 }
 
 rip_status colour_separation_setup(rip_context* ctx, colour_record& c) {

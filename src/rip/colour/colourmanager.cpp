@@ -593,43 +593,46 @@ rip_status set_black_point(colour_manager& manager, ps_value mode) {
 }
 
 // Requests that make sense only with profiles; `handled`: it is another one.
-rip_status answer_with_profiles(rip_context* ctx, colour_manager& manager, control code, void* data) {
+rip_status answer_with_profiles(rip_context* ctx, colour_manager& manager, const control_request& request) {
     cms_profile_table& table = manager.table;
-    switch (code) {
+    switch (request.code) {
     case control::icc_register: {
-        auto* profile = static_cast<icc_registration*>(data);
+        auto* profile = request.as<control::icc_register>();
         return cms_add_profile_data(ctx, table, {profile->bytes, static_cast<size_t>(profile->length)}, profile->index);
     }
     case control::colour_convert: {
-        auto* request = static_cast<cms_convert_request*>(data);
-        if (request->output_family < 1)
-            request->output_family = manager.output_family(ctx);
-        return cms_convert(ctx, table, *request);
+        auto* conversion = request.as<control::colour_convert>();
+        if (conversion->output_family < 1)
+            conversion->output_family = manager.output_family(ctx);
+        return cms_convert(ctx, table, *conversion);
     }
     case control::final_profile:
-        return answer_query(manager, code, *static_cast<profile_query*>(data));
+    case control::blend_profile_grey:
+    case control::blend_profile_rgb:
+    case control::blend_profile_cmyk:
+    case control::output_profile_cmyk:
+    case control::xyz_profile:
+        return answer_query(manager, request.code, *static_cast<profile_query*>(request.data));
     default:
-        if (code >= control::blend_profile_grey && code <= control::xyz_profile)
-            return answer_query(manager, code, *static_cast<profile_query*>(data));
         return rip_status::handled;
     }
 }
 
-void take_formats(colour_manager& manager, const plane_format* planes) {
-    const int bits = bw_format_bits(planes->format);
+void take_formats(colour_manager& manager, const plane_format& plane) {
+    const int bits = bw_format_bits(plane.format);
     manager.takes16 = bits == 16 || bits == 48 || bits == 64;
     manager.is8 = bits == 8 || bits == 24 || bits == 32;
 }
 
-rip_status control_request(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
+rip_status take_request(rip_context* ctx, const control_request& request, dev_node* node) {
     colour_manager& manager = manager_of(node);
     const bool managed = manager.table.valid;
     if (managed)
-        if (const rip_status status = answer_with_profiles(ctx, manager, code, data); status != rip_status::handled)
+        if (const rip_status status = answer_with_profiles(ctx, manager, request); status != rip_status::handled)
             return status;
-    switch (code) {
+    switch (request.code) {
     case control::device_keys: {
-        const rip_status status = dev_control_next(ctx, code, data, argument, node->next);
+        const rip_status status = send_control(ctx, request, node->next);
         return status == rip_status::ok ? manager.check_output(ctx) : status;
     }
     case control::forget_page:
@@ -637,20 +640,21 @@ rip_status control_request(rip_context* ctx, control code, void* data, int64_t a
         manager.up_to_date = false;
         break;
     case control::set_planes:
-        if (argument)
-            take_formats(manager, static_cast<const plane_format*>(data));
+        if (const auto& planes = *request.as<control::set_planes>(); !planes.empty())
+            take_formats(manager, planes[0]);
         break;
     case control::icc_make_default:
         if (managed)
-            make_default(manager, *static_cast<const icc_registration*>(data));
+            make_default(manager, *request.as<control::icc_make_default>());
         break;
     case control::black_point_mode:
         if (managed)
-            if (const rip_status status = set_black_point(manager, *static_cast<const ps_value*>(data)); failed(status))
+            if (const rip_status status = set_black_point(manager, *request.as<control::black_point_mode>());
+                failed(status))
                 return status;
         break;
     case control::front_converter_on:
-        manager.blend = *static_cast<const tr_blend_space*>(data);
+        manager.blend = *request.as<control::front_converter_on>();
         manager.up_to_date = false;
         break;
     case control::front_converter_off:
@@ -660,15 +664,15 @@ rip_status control_request(rip_context* ctx, control code, void* data, int64_t a
     case control::colour_capability: // A PDF registers its profiles only when this is affirmed.
     case control::icc_for_cie:
         if (managed)
-            *static_cast<int32_t*>(data) = 1;
+            *static_cast<int32_t*>(request.data) = 1;
         break;
     case control::colour_managed:
-        *static_cast<int32_t*>(data) = managed;
+        *request.as<control::colour_managed>() = managed;
         break;
     default:
         break;
     }
-    return dev_control_next(ctx, code, data, argument, node->next);
+    return send_control(ctx, request, node->next);
 }
 
 } // namespace
@@ -691,7 +695,7 @@ const dev_class colour_manager_device = {
                 dev_node* node) { return convert_blend(ctx, params, node, false); },
     .blend_shaped = [](rip_context* ctx, const blend_params& params,
                        dev_node* node) { return convert_blend(ctx, params, node, true); },
-    .control = control_request,
+    .control = take_request,
 };
 
 } // namespace rip

@@ -418,7 +418,7 @@ rip_status colour_set_space(rip_context* ctx, ps_value space) {
     status = colour_set_initial(ctx, gs->colour, code, gs->overprint());
     if (failed(status) || code <= int{cspace_cmyk})
         return status;
-    const rip_status told = dev_control(ctx, control::colour_space_set, &space);
+    const rip_status told = dev_ask<control::colour_space_set>(ctx, space);
     return failed(told) || told == rip_status::again ? told : status;
 }
 

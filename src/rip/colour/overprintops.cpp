@@ -15,7 +15,7 @@ bool gs_colorant_count_matches(rip_context* ctx, int32_t profile) {
     if (profile <= 0)
         return true;
     profile_query query{0, 0, -1};
-    static_cast<void>(dev_control(ctx, control::output_profile_cmyk, &query));
+    static_cast<void>(dev_ask<control::output_profile_cmyk>(ctx, query));
     return query.index == profile;
 }
 

@@ -28,7 +28,7 @@ bool takes_alternate(rip_context* ctx, const colour_record& c) {
 // Only devices that paint pixels need CIE-based colours converted; others keep them as the document has them.
 bool paints_pixels(rip_context* ctx) {
     int32_t answer = 0;
-    static_cast<void>(dev_control(ctx, control::raster_page, &answer));
+    static_cast<void>(dev_ask<control::raster_page>(ctx, answer));
     return answer != 0;
 }
 

@@ -265,7 +265,7 @@ private:
 rip_status push_transfer(rip_context* ctx, colour_record& c, transfer_frame::stage_t stage, int black, bool overprint,
                          bool overprint_mode) {
     int32_t managed = 0;
-    if (rip_status status = dev_control(ctx, control::colour_managed, &managed); failed(status))
+    if (rip_status status = dev_ask<control::colour_managed>(ctx, managed); failed(status))
         return status;
     auto* frame = ps_push_frame<transfer_frame>(ctx, 0, "@transfer"_n);
     if (!frame)

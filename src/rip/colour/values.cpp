@@ -248,7 +248,7 @@ rip_status colour_set_values(rip_context* ctx, colour_record& c, std::span<float
     float low[3] = {0, 0, 0}, high[3] = {1, 1, 1};
     if (n == 3 && c.icc_index >= 0) {
         int32_t profile = c.icc_index;
-        const rip_status status = dev_control(ctx, control::lab_profile, &profile);
+        const rip_status status = dev_ask<control::lab_profile>(ctx, profile);
         if (status == rip_status::handled && profile) {
             low[1] = low[2] = -128;
             high[0] = 100;

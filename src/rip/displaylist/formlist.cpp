@@ -140,63 +140,38 @@ rip_status form_event(rip_context* ctx, int32_t event, dev_node* node) {
     return list_of(node) ? dl_record_marker(ctx, list_of(node), event) : rip_status::ok;
 }
 
-bool passes_on(control request) {
-    const int32_t code = to_int(request), family = code & ~0xFF;
+// A pattern draws its cells one by one if any request is recorded with them.
+list_use use_in_cell(control request) {
     switch (request) {
-    case control::operator_override:
-    case control::form_list_begin:
-    case control::pattern_list_begin:
-    case control::raster_page: // so that CIE-based samples are converted before they are recorded
-    case control::icc_register:
-    case control::icc_make_default:
-    case control::colorant_painted:
-    case control::softmask_handled:
-    case control::colour_managed:
-    case control::colorant_query:
-    case control::front_converter_on:
-    case control::front_converter_off:
-        return true;
-    default:
-        break;
+#define ROW(name, number, record, page, cell)                                                                          \
+    case control::name:                                                                                                \
+        return list_use::cell;
+#include "rip/graphics/control.inc"
+#undef ROW
     }
-    if (family == 0x10A00 || family == 0x10500)
-        return true;
-    return family == 0x10900 && (code & 0xC0) == 0x80;
+    return list_use::pass;
 }
 
-// Requests that no device wants to hear when the list is played. Any other would make a pattern draw its cells one by
-// one.
-bool swallows(control request) {
-    const int32_t code = to_int(request), family = code & ~0xFF;
-    return (code < 0x100 && request != control::initial_clip) || family == 0x10200 || family == 0x10400 ||
-           (family == 0x10900 && (code & 0xC0) == 0x40) || request == control::replay_grestore_begin ||
-           request == control::replay_grestore_end;
-}
+bool is_usual(const tr_params& params) { return tr_is_plain(params) && !params.alpha_is_shape && params.text_knockout; }
 
-bool is_usual(const void* data, int64_t size) {
-    if (!data || size != sizeof(tr_params))
-        return false;
-    const auto& params = *static_cast<const tr_params*>(data);
-    return tr_is_plain(params) && !params.alpha_is_shape && params.text_knockout;
-}
-
-rip_status form_control(rip_context* ctx, control request, void* data, int64_t argument, dev_node* node) {
+rip_status form_control(rip_context* ctx, const control_request& request, dev_node* node) {
     display_list* list = list_of(node);
-    if (request == control::colorant_query && list) // The groups around the list have their say, too.
-        RETURN_IF_FAILED(list->store->open_spaces.answer(ctx, *static_cast<const colorant_query*>(data)));
-    if (passes_on(request))
-        return dev_control_next(ctx, request, data, argument, node->next);
-    if (swallows(request) || !list)
+    if (const auto* query = request.as<control::colorant_query>(); query && list) // The groups around it count, too.
+        RETURN_IF_FAILED(list->store->open_spaces.answer(ctx, *query));
+    const list_use use = use_in_cell(request.code);
+    if (use == list_use::pass)
+        return send_control(ctx, request, node->next);
+    if (use == list_use::drop || !list)
         return rip_status::ok;
     dl_store& s = *list->store;
-    dl_follow_groups(ctx, list, request, data, argument);
-    switch (request) {
+    dl_follow_groups(ctx, list, request);
+    switch (request.code) {
     case control::initial_clip:
         ps_ref(list->clip);
-        *static_cast<rip_path**>(data) = list->clip;
+        *request.as<control::initial_clip>() = list->clip;
         return rip_status::ok;
     case control::list_clip: {
-        auto* clip = static_cast<rip_path*>(data);
+        auto* clip = request.as<control::list_clip>();
         ps_ref(clip);
         ps_unref(ctx, std::exchange(list->clip, clip));
         list->marks_inside_clip = true;
@@ -206,11 +181,11 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
         list->is_pattern_cell = true;
         return rip_status::ok;
     case control::list_identity:
-        list->id = *static_cast<const int32_t*>(data);
+        list->id = *request.as<control::list_identity>();
         return rip_status::ok;
     case control::form_list_end:
     case control::pattern_list_end:
-        *static_cast<display_list**>(data) = list; // with the node's reference
+        *static_cast<display_list**>(request.data) = list; // with the node's reference
         node->data = nullptr;
         s.records.end_writing(ctx);
         list->bytes = static_cast<int64_t>(sizeof(display_list) + sizeof(dl_store)) + s.bytes();
@@ -218,17 +193,19 @@ rip_status form_control(rip_context* ctx, control request, void* data, int64_t a
     case control::pattern_colour:
         s.colour_due |= !uncoloured(node);
         return rip_status::ok;
-    case control::transparency_params:
+    case control::transparency_params: {
+        const auto& params = *request.as<control::transparency_params>();
         // Cells begin with plain marks, and can be repeated quickly if nothing else is said.
-        if (list->is_pattern_cell && !(list->flags & dl_has_controls) && is_usual(data, argument))
+        if (list->is_pattern_cell && !(list->flags & dl_has_controls) && is_usual(params))
             return rip_status::ok;
-        if (data && argument == sizeof(tr_params) && static_cast<const tr_params*>(data)->mode != blend_mode::normal)
+        if (params.mode != blend_mode::normal)
             list->flags |= dl_has_blending;
         break;
+    }
     default:
         break;
     }
-    return dl_record_control(ctx, list, request, data, argument);
+    return dl_record_control(ctx, list, request);
 }
 
 constexpr dev_class recorder(const char* name) {
@@ -281,7 +258,7 @@ struct list_frame {
             [[fallthrough]];
         case stage::unset_pattern:
             at = stage::restore;
-            status = dev_control_next(ctx, control::replay_grestore_begin, nullptr, 0, node);
+            status = dev_ask<control::replay_grestore_begin>(ctx, node);
             if (failed(status))
                 return status;
             [[fallthrough]];
@@ -292,7 +269,7 @@ struct list_frame {
                 return status;
             [[fallthrough]];
         case stage::restored:
-            status = dev_control_next(ctx, control::replay_grestore_end, nullptr, 0, node);
+            status = dev_ask<control::replay_grestore_end>(ctx, node);
             return failed(status) ? status : result;
         }
         return rip_status::ok;
@@ -432,13 +409,13 @@ rip_status dev_push_display_list(rip_context* ctx, const char* device, rip_path*
         gs->device_flags = (gs->device_flags | keep) & ~dev_culls;
         gs->device_chain->flags = (gs->device_chain->flags | keep) & ~dev_culls;
         if (dev_name_equals(gs->device_chain->dev, "@patterndisplaylist"))
-            if (rip_status status = dev_control(ctx, control::list_is_pattern); failed(status))
+            if (rip_status status = dev_ask<control::list_is_pattern>(ctx); failed(status))
                 return status;
         if (clip) {
             if (!clip->region)
                 if (rip_status status = path_make_region(ctx, clip); status != rip_status::ok)
                     return status;
-            if (rip_status status = dev_control(ctx, control::list_clip, clip); failed(status))
+            if (rip_status status = dev_ask<control::list_clip>(ctx, *clip); failed(status))
                 return status;
         }
         if (rip_status status = gs_push(ctx); failed(status))

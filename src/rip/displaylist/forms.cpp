@@ -111,8 +111,8 @@ rip_status form_frame::take_list(rip_context* ctx) {
     if (!below)
         return rip_status::limitcheck;
     auto id = static_cast<int32_t>(form->id);
-    RETURN_IF_FAILED(dev_control_next(ctx, control::list_identity, &id, 0, below->device_chain));
-    RETURN_IF_FAILED(dev_control_next(ctx, control::form_list_end, &list, 0, below->device_chain));
+    RETURN_IF_FAILED(dev_ask<control::list_identity>(ctx, id, below->device_chain));
+    RETURN_IF_FAILED(dev_ask<control::form_list_end>(ctx, list, below->device_chain));
     if (!list)
         return rip_status::limitcheck;
     restore_due = false;
@@ -210,7 +210,7 @@ rip_status form_draw(rip_context* ctx, form_record* form) {
             cacheable = false;
     };
     if (is_document(ctx->gs)) {
-        const rip_status offer = dev_control(ctx, control::form_cached, form);
+        const rip_status offer = dev_ask<control::form_cached>(ctx, *form);
         if (offer == rip_status::handled || failed(offer))
             return accepted(offer);
         if (entry != forms.end())
@@ -242,7 +242,7 @@ rip_status form_draw(rip_context* ctx, form_record* form) {
             frame->records = frame->restore_due = true;
             frame->last_pattern_before = ctx->lists->last_pattern_id;
             frame->oldest_pattern_before = std::exchange(ctx->graphics->oldest_pattern_set, UINT32_MAX);
-            return dev_control(ctx, control::form_list_begin, form);
+            return dev_ask<control::form_list_begin>(ctx, *form);
         }
         ps_holder held(ctx, box);
         RETURN_IF_FAILED(gs_push(ctx));

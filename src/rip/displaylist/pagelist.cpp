@@ -106,40 +106,22 @@ rip_status list_event(rip_context* ctx, int32_t event, dev_node* node) {
 
 // ----- control requests
 
-enum class handling { forward, drop, record, record_in_colour };
-
-handling handling_of(control request) {
-    const int32_t code = to_int(request), family = code & ~0xFF;
+list_use use_in_page(control request) {
     switch (request) {
-    case control::colour_capability:
-    case control::icc_register:
-    case control::icc_make_default:
-    case control::colorant_painted:
-    case control::softmask_handled:
-    case control::colour_managed:
-    case control::front_converter_on:
-    case control::front_converter_off:
-    case control::raster_page:
-        return handling::forward;
-    default:
-        break;
+#define ROW(name, number, record, page, cell)                                                                          \
+    case control::name:                                                                                                \
+        return list_use::page;
+#include "rip/graphics/control.inc"
+#undef ROW
     }
-    if (code < 0x100 || family == 0x10000 || family == 0x10A00 || family == 0x10500)
-        return handling::forward;
-    if (family == 0x10200 || family == 0x10400)
-        return handling::drop;
-    if (family == 0x10900 && (code & 0xC0) == 0x40)
-        return handling::drop;
-    if (family == 0x10900)
-        return (code & 0xC0) == 0x80 ? handling::forward : handling::record;
-    return code >= 0x11000 ? handling::record_in_colour : handling::record;
+    return list_use::pass;
 }
 
-rip_status list_control(rip_context* ctx, control request, void* data, int64_t argument, dev_node* node) {
+rip_status list_control(rip_context* ctx, const control_request& request, dev_node* node) {
     display_list* list = list_of(node);
-    switch (request) {
+    switch (request.code) {
     case control::page_list_install: {
-        auto* given = static_cast<display_list*>(data);
+        auto* given = request.as<control::page_list_install>();
         if (given)
             ps_ref(given);
         node->data = given;
@@ -149,32 +131,32 @@ rip_status list_control(rip_context* ctx, control request, void* data, int64_t a
     case control::forget_page:
         if (records(node))
             list->store->clear(false);
-        return dev_control_next(ctx, request, data, argument, node->next);
+        return send_control(ctx, request, node->next);
     default:
         break;
     }
     if (list && list->store->playing)
-        return dev_control_next(ctx, request, data, argument, node->next);
+        return send_control(ctx, request, node->next);
 
-    if (request == control::colorant_query)
-        return list ? list->store->open_spaces.answer(ctx, *static_cast<const colorant_query*>(data)) : rip_status::ok;
-    const handling how = handling_of(request);
-    if (how == handling::forward)
-        return dev_control_next(ctx, request, data, argument, node->next);
-    if (how == handling::drop || !list)
+    if (const auto* query = request.as<control::colorant_query>())
+        return list ? list->store->open_spaces.answer(ctx, *query) : rip_status::ok;
+    const list_use use = use_in_page(request.code);
+    if (use == list_use::pass)
+        return send_control(ctx, request, node->next);
+    if (use == list_use::drop || !list)
         return rip_status::ok;
     dl_store& s = *list->store;
-    dl_follow_groups(ctx, list, request, data, argument);
+    dl_follow_groups(ctx, list, request);
     if (s.open_spaces.composites_page())
         list->flags |= dl_has_transparency;
-    if (auto* pattern = static_cast<pattern_record*>(request == control::pattern_colour ? data : nullptr)) {
+    if (auto* pattern = request.as<control::pattern_colour>()) {
         s.keep(pattern);
         if (pattern->dictionary)
             s.keep(pattern->dictionary);
     }
-    if (how == handling::record_in_colour)
+    if (use == list_use::record_colour)
         s.colour_due = true;
-    return dl_record_control(ctx, list, request, data, argument);
+    return dl_record_control(ctx, list, request);
 }
 
 } // namespace

@@ -170,17 +170,17 @@ bool dl_player::is_hidden(const dl_mark* mark) {
     if (!skips_masks)
         return false;
     const auto* record = mark->kind == dl_record::control ? static_cast<const dl_control*>(mark) : nullptr;
-    if (record && record->request == control::black_point_mode)
+    if (record && record->request.code == control::black_point_mode)
         return false; // It is recorded only where it changes, and holds for the marks behind the mask, too.
-    if (record && record->has_data && tr_begins_mask(record->request, record + 1, record->argument)) {
+    if (record && tr_begins_mask(record->with_record())) {
         ++groups_in_mask;
         return true;
     }
     if (!groups_in_mask)
         return false;
-    if (record && record->request == control::group_begin)
+    if (record && record->request.code == control::group_begin)
         ++groups_in_mask;
-    if (record && record->request == control::group_end)
+    if (record && record->request.code == control::group_end)
         --groups_in_mask;
     return true;
 }
@@ -665,17 +665,15 @@ rip_status dl_player::play_blend(const dl_mark* mark) {
 
 rip_status dl_player::play_control(const dl_mark* mark) {
     const auto* record = static_cast<const dl_control*>(mark);
-    const control request = record->request;
-    const int64_t argument = record->argument;
-    void* data = record->value;
-    if (record->has_data) {
-        scratch.resize((static_cast<size_t>(argument) + 7) / 8);
-        std::memcpy(scratch.data(), record + 1, static_cast<size_t>(argument));
-        data = scratch.data();
+    control_request request = record->request;
+    if (const auto size = static_cast<size_t>(request.size)) {
+        scratch.resize((size + 7) / 8);
+        std::memcpy(scratch.data(), record + 1, size);
+        request.data = scratch.data();
     }
     if (fraction.x != 0 || fraction.y != 0)
-        follow_groups(request);
-    return dev_control_next(ctx, request, data, argument, node);
+        follow_groups(request.code);
+    return send_control(ctx, request, node);
 }
 
 void dl_player::follow_groups(control request) {

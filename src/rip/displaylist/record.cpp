@@ -578,39 +578,36 @@ rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* ot
     return rip_status::ok;
 }
 
-void dl_follow_groups(rip_context* ctx, display_list* list, control request, const void* data, int64_t size) {
+void dl_follow_groups(rip_context* ctx, display_list* list, const control_request& request) {
     constexpr device_box nothing{1, 0, 1, 0}, everything{-1e6F, 1e6F, -1e6F, 1e6F};
     dl_store& s = *list->store;
-    s.open_spaces.follow(ctx, request, data, size);
-    if (request == control::group_end && !s.covered.empty())
+    s.open_spaces.follow(ctx, request);
+    if (request.code == control::group_end && !s.covered.empty())
         s.covered.pop_back();
-    if (request != control::group_begin || size != sizeof(tr_group_params))
+    const auto* begun = request.as<control::group_begin>();
+    if (!begun)
         return;
     s.covered.push_back(s.covered.empty() ? nothing : s.covered.back());
-    if (!tr_begins_apart(request, data, size))
+    if (!tr_begins_apart(request))
         return;
-    const int32_t flags = static_cast<const tr_group_params*>(data)->flags;
-    if (flags & tr_group_knockout || !s.is_page) // Its own marks don't mix, or nobody knows what lies beneath a form.
+    if (begun->flags & tr_group_knockout ||
+        !s.is_page) // Its own marks don't mix, or nobody knows what lies beneath a form.
         s.covered.back() = everything;
-    else if (!(flags & tr_group_of_page))
+    else if (!(begun->flags & tr_group_of_page))
         s.covered.back() = list->box;
 }
 
-rip_status dl_record_control(rip_context*, display_list* list, control code, void* data, int64_t argument) {
+rip_status dl_record_control(rip_context*, display_list* list, const control_request& request) {
     dl_store& s = *list->store;
     if (const rip_status status = need_state(s, list, true, false); status != rip_status::ok)
         return status;
-    const bool has_data = data && argument > 0;
     rip_status error = rip_status::ok;
-    auto* mark = put<dl_control>(s, dl_record::control, has_data ? static_cast<size_t>(argument) : 0, &error);
+    auto* mark = put<dl_control>(s, dl_record::control, static_cast<size_t>(request.size), &error);
     if (!mark)
         return error;
-    mark->request = code;
-    mark->has_data = has_data;
-    mark->argument = argument;
-    mark->value = has_data ? nullptr : data;
-    if (has_data)
-        std::memcpy(mark + 1, data, static_cast<size_t>(argument));
+    mark->request = request;
+    if (request.size)
+        std::memcpy(mark + 1, request.data, static_cast<size_t>(request.size));
     reaches(s, mark, all_rows, true);
     list->flags |= dl_has_controls;
     return rip_status::ok;

@@ -95,10 +95,11 @@ struct dl_blend : dl_mark {
     uint64_t data_size;
 };
 struct dl_control : dl_mark {
-    control request;
-    bool has_data; // True if `argument` bytes follow.
-    int64_t argument;
-    void* value;
+    control_request request; // Its record follows, if it has a size.
+
+    control_request with_record() const {
+        return {request.code, request.size ? const_cast<dl_control*>(this) + 1 : request.data, request.size};
+    }
 };
 struct dl_marker : dl_mark {
     int64_t value;

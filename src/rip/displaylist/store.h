@@ -161,9 +161,9 @@ rip_status dl_record_image_data(rip_context* ctx, display_list* list, const imag
 rip_status dl_record_image_end(rip_context* ctx, display_list* list);
 rip_status dl_record_blend(rip_context* ctx, display_list* list, const blend_params& params, bool shaped);
 rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* other, const line_state& placement);
-rip_status dl_record_control(rip_context* ctx, display_list* list, control code, void* data, int64_t argument);
+rip_status dl_record_control(rip_context* ctx, display_list* list, const control_request& request);
 // The list is told of each request, before it is recorded, to know which groups are open.
-void dl_follow_groups(rip_context* ctx, display_list* list, control request, const void* data, int64_t size);
+void dl_follow_groups(rip_context* ctx, display_list* list, const control_request& request);
 rip_status dl_record_marker(rip_context* ctx, display_list* list, int64_t value);
 
 // This is the display_list::play of forms and pattern cells.

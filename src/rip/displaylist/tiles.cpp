@@ -87,7 +87,7 @@ struct tile_frame {
             tr_group_params group{-1, 0, is_stroke ? tr_group_stroke : 0};
             if (pattern->tiling->paint_type == 2) // Other cells may paint other channels in each band.
                 group.flags |= tr_group_of_pattern;
-            const rip_status status = dev_control_next(ctx, control::group_begin, &group, sizeof group, node);
+            const rip_status status = dev_ask<control::group_begin>(ctx, group, node);
             if (status == rip_status::again || failed(status))
                 return status;
             if (joined)
@@ -96,7 +96,7 @@ struct tile_frame {
         const rip_status status = player ? player->run() : next_cells(ctx);
         if (status != rip_status::ok || std::exchange(ended, true))
             return status;
-        return dev_control_next(ctx, control::group_end, nullptr, 0, node);
+        return dev_ask<control::group_end>(ctx, node);
     }
 
     // `ok`: go on with the next step.
@@ -123,7 +123,7 @@ struct tile_frame {
             return dl_use_clip(ctx, strip, 0, node);
         }
         case begin: {
-            const rip_status status = dev_control_next(ctx, control::cells_begin, nullptr, 0, node);
+            const rip_status status = dev_ask<control::cells_begin>(ctx, node);
             repeated.at = status == rip_status::handled ? draw : unclip;
             if (status != rip_status::handled)
                 return status;
@@ -173,7 +173,7 @@ struct tile_frame {
             columns[static_cast<size_t>(x - x0)] = std::min(x + own - tiles.column_dx(cell), repeated.x1 - 1);
         }
         tr_repeated_cells cells{is_stroke, x0, columns};
-        const rip_status status = dev_control_next(ctx, control::cells_end, &cells, sizeof cells, node);
+        const rip_status status = dev_ask<control::cells_end>(ctx, cells, node);
         return accepted(status);
     }
 
@@ -217,7 +217,7 @@ struct tile_frame {
         if (!(pattern->tiling->cell->flags & dl_has_controls))
             return rip_status::ok;
         tr_params plain;
-        return accepted(dev_control_next(ctx, control::transparency_params, &plain, sizeof plain, node));
+        return accepted(dev_ask<control::transparency_params>(ctx, plain, node));
     }
 
     rip_status play(rip_context* ctx) const {

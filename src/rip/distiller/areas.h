@@ -30,7 +30,7 @@ struct dist_area {
     const dist_request_row* requests = nullptr;
     // Takes a control request that has reached one of those devices. It returns nothing when the request is not this
     // area's.
-    std::optional<rip_status> (*control)(dist_content&, rip::control, void* data, int64_t argument) = nullptr;
+    std::optional<rip_status> (*control)(dist_content&, const control_request&) = nullptr;
 
     rip_status (*job_start)(dist_state&) = nullptr;
     // Writes the last words of a content stream, whose text object and clips have been closed.

@@ -77,8 +77,8 @@ rip_status keep_region(rip_context* ctx, region* shape, dev_node* node) {
 }
 
 // The devices below never hear of the glyphs and recordings within a glyph that they don't see.
-rip_status glyph_device_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
-    switch (code) {
+rip_status glyph_device_control(rip_context* ctx, const control_request& request, dev_node* node) {
+    switch (request.code) {
     case control::glyph_begin:
     case control::glyph_end:
     case control::form_cached:
@@ -87,12 +87,12 @@ rip_status glyph_device_control(rip_context* ctx, control code, void* data, int6
         if (const mask_capture* c = state_of(node).capture.get(); c && c->entry) {
             const auto x = static_cast<float>(c->x + c->entry->x0), y = static_cast<float>(c->y + c->entry->y0);
             rip_path* box = path_seg_alloc(ctx, x, y, x + c->entry->width, y + c->entry->height);
-            *static_cast<rip_path**>(data) = box;
+            *request.as<control::initial_clip>() = box;
             return box ? rip_status::ok : rip_status::VMerror;
         }
         [[fallthrough]];
     default:
-        return null_device.control(ctx, code, data, argument, node);
+        return null_device.control(ctx, request, node);
     }
 }
 
@@ -292,13 +292,13 @@ rip_status dots_data(rip_context*, image_record* image, dev_node* node) {
     return rip_status::ok;
 }
 
-rip_status dots_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
+rip_status dots_control(rip_context* ctx, const control_request& request, dev_node* node) {
     dots_capture& dots = *state_of(node).dots;
-    constexpr int64_t operands_of_d1 = 6;
-    if (code == control::type3_capture_glyph)
-        dots.has_colour_of_text = argument == operands_of_d1;
-    dots.has_more |= tr_makes_transparent(code, data, argument);
-    return glyph_device_control(ctx, code, data, argument, node);
+    constexpr size_t operands_of_d1 = 6;
+    if (const auto* operands = request.as<control::type3_capture_glyph>())
+        dots.has_colour_of_text = operands->size() == operands_of_d1;
+    dots.has_more |= tr_makes_transparent(request);
+    return glyph_device_control(ctx, request, node);
 }
 
 } // namespace
@@ -315,7 +315,7 @@ rip_status push_cache_device(rip_context* ctx, std::shared_ptr<mask_capture> cap
         return status;
     state_of(ctx->gs->device_chain).capture = std::move(capture);
     rip_path* box = nullptr;
-    if (rip_status status = dev_control(ctx, control::initial_clip, &box); failed(status))
+    if (rip_status status = dev_ask<control::initial_clip>(ctx, box); failed(status))
         return status;
     const ps_holder held(ctx, box);
     return gs_clip_set_path(ctx, box, fill_rule::nonzero);

@@ -37,6 +37,7 @@ glyph_layout layout_of(rip_context* ctx, const text_code& c) {
     const float unit = record.unit;
     glyph_layout layout{};
     layout.box = {own.box.x0 * unit, own.box.y0 * unit, own.box.x1 * unit, own.box.y1 * unit};
+    layout.is_damaged = own.is_damaged;
     if (record.type == font_type::bitmap) {
         static_cast<glyph_widths&>(layout) = bitmap_glyph_widths(record, c.glyph);
         return layout;

@@ -20,6 +20,7 @@ inline device_point device_advance(const text_code& c, const glyph_widths& width
 struct glyph_layout : glyph_widths {
     device_point shift; // This moves the outline to the side bearing that Metrics asks for.
     glyph_box box;      // This is the box of the shifted outline.
+    bool is_damaged = false;
 
     // Returns the distance from the current point to the outline's origin.
     device_point device_offset(const text_code& c) const {

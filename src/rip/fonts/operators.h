@@ -4,8 +4,12 @@
 #include "rip/fonts/entries.h"
 #include "rip/fonts/textrun.h"
 #include "rip/graphics/operators.h"
+#include "rip/kernel/losses.h"
 
 namespace rip {
+
+inline constexpr rip_loss loss_damaged_glyphs{"font is damaged; some of its characters could not be drawn",
+                                              "fonts are damaged; some of their characters could not be drawn"};
 
 extern const operator_row font_operators[], show_operators[], cmap_operators[], cff_set_operators[],
     sfnt_set_operators[], bitmap_font_operators[], master_operators[];

@@ -99,7 +99,7 @@ glyph_metrics glyph_program::metrics(rip_context* ctx, uint32_t glyph) {
         return known->second;
     outline_builder out(ctx, nullptr, identity_matrix);
     glyph_metrics found;
-    static_cast<void>(draw(ctx, glyph, out, found.advance));
+    found.is_damaged = !draw(ctx, glyph, out, found.advance);
     found.box = out.box();
     if (!grows || !found.box.empty())
         measured.emplace(glyph, found);

@@ -73,7 +73,8 @@ private:
 // A glyph's own metrics, in the program's units.
 struct glyph_metrics {
     device_point advance;
-    glyph_box box; // The box holds the outline's points. It is all 0 for a blank glyph.
+    glyph_box box;           // The box holds the outline's points. It is all 0 for a blank glyph.
+    bool is_damaged = false; // True for a glyph that can't be drawn, or only in part.
 };
 
 // A procedure of the font that a charstring calls.

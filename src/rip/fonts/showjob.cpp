@@ -297,6 +297,8 @@ rip_status show_job::add_program_glyph(const text_code& c) {
     if (c.record()->untold_stand_in && purpose != show_purpose::measure)
         tell_stand_in(ctx, c);
     const glyph_layout layout = layout_of(ctx, c);
+    if (layout.is_damaged && c.glyph != 0 && purpose != show_purpose::measure)
+        rip_report_loss(ctx, loss_damaged_glyphs, font_text_entry(ctx, c.font, "FontName"_n));
     const device_point from = pen_of_glyph();
     const device_point origin = from + device_point{c.matrix.tx, c.matrix.ty} + layout.device_offset(c);
     const device_point by = step(device_advance(c, layout));
@@ -519,7 +521,7 @@ rip_status show_job::take_metrics(glyph_widths widths, const glyph_box* box) {
     rip_status status = rip_status::ok;
     if (device_takes_text && purpose == show_purpose::paint) {
         drawn.bracketed = true;
-        status = dev_control(ctx, control::glyph_begin, &drawn.bracket, sizeof drawn.bracket);
+        status = dev_ask<control::glyph_begin>(ctx, drawn.bracket);
     } else if (box && keeps_masks) {
         status = begin_mask(*box);
     }
@@ -595,8 +597,7 @@ rip_status show_job::leave_glyph_state(bool failure) {
     for (int i = 0; drawn.has_dictionaries && i < 2; ++i)
         static_cast<void>(ps_dstack_pop(ctx));
     drawn.bracket.failed = failure;
-    const rip_status kept =
-        drawn.bracketed ? dev_control(ctx, control::glyph_end, &drawn.bracket, sizeof drawn.bracket) : rip_status::ok;
+    const rip_status kept = drawn.bracketed ? dev_ask<control::glyph_end>(ctx, drawn.bracket) : rip_status::ok;
     // The procedure may have left states on the stack, or taken ours away with a restore.
     gstate* saved = ctx->gs->saved;
     while (saved && saved != drawn.saved)

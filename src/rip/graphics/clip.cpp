@@ -283,7 +283,7 @@ rip_status gs_clip(rip_context* ctx, fill_rule rule) {
 rip_status gs_initclip(rip_context* ctx) {
     gstate* gs = ctx->gs;
     rip_path* clip = nullptr;
-    if (rip_status status = dev_control(ctx, control::initial_clip, &clip); failed(status))
+    if (rip_status status = dev_ask<control::initial_clip>(ctx, clip); failed(status))
         return status;
     if (!clip && gs->page_device && gs->page_device->imaging_clip) {
         clip = gs->page_device->imaging_clip;

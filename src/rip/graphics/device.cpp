@@ -41,8 +41,8 @@ rip_status null_open(rip_context* ctx, dev_node* node) {
     return rip_status::ok;
 }
 
-rip_status null_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
-    switch (code) {
+rip_status null_control(rip_context* ctx, const control_request& request, dev_node* node) {
+    switch (request.code) {
     case control::marks_end:
     case control::page_output:
     case control::output_over:
@@ -53,11 +53,11 @@ rip_status null_control(rip_context* ctx, control code, void* data, int64_t argu
         rip_path* clip = path_seg_alloc(ctx, 0, 0, 0, 0);
         if (!clip)
             return rip_status::VMerror;
-        *static_cast<rip_path**>(data) = clip;
+        *request.as<control::initial_clip>() = clip;
         return rip_status::ok;
     }
     default:
-        return dev_control_next(ctx, code, data, argument, node->next);
+        return send_control(ctx, request, node->next);
     }
 }
 
@@ -158,7 +158,7 @@ namespace {
 
 rip_status override_call(rip_context* ctx, ps_object* self) {
     ps_value name = static_cast<ps_operator*>(self)->name;
-    const rip_status answer = dev_control(ctx, control::operator_override, &name);
+    const rip_status answer = dev_ask<control::operator_override>(ctx, name);
     if (answer == rip_status::ok)
         return rip_status::undefined;
     return accepted(answer);

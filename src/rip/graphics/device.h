@@ -14,6 +14,7 @@
 #include "rip/kernel/value.h"
 
 #include <cstdint>
+#include <type_traits>
 #include <utility>
 
 namespace rip {
@@ -132,7 +133,7 @@ struct dev_class {
     rip_status (*pattern)(rip_context*, dev_reason reason, pattern_record*, dev_node*) = nullptr; // null: no longer one
     rip_status (*blend)(rip_context*, const blend_params&, dev_node*) = nullptr;
     rip_status (*blend_shaped)(rip_context*, const blend_params&, dev_node*) = nullptr;
-    rip_status (*control)(rip_context*, rip::control, void* data, int64_t argument, dev_node*) = nullptr;
+    rip_status (*control)(rip_context*, const control_request&, dev_node*) = nullptr;
     rip_status (*gstate_event)(rip_context*, int32_t event, dev_node*) = nullptr; // a state_event of kernel/vm.h
 
     bool enabled() const { return !(state & dev_disabled); }
@@ -247,11 +248,33 @@ rip_status send_filled_region(rip_context* ctx, region* shape, dev_node* node);
 // Sends only the path. It goes as a region when it has no segments and the device takes regions.
 rip_status send_path_or_region(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node);
 
-// ----- control requests. `data` is what control.h gives in braces for the code.
+// ----- control requests
 
-rip_status dev_control(rip_context* ctx, control code, void* data = nullptr, int64_t argument = 0);
-// Sends the request to the first device from `node` on. Devices pass `node->next`.
-rip_status dev_control_next(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node);
+// Sends the request to the first device from `node` on, or from the head of the current chain. Devices pass a request
+// on with `node->next`.
+rip_status send_control(rip_context* ctx, const control_request& request, dev_node* node);
+rip_status send_control(rip_context* ctx, const control_request& request);
+
+template<class Record> constexpr int64_t control_record_size() {
+    if constexpr (std::is_base_of_v<ps_object, Record>)
+        return 0;
+    else
+        return sizeof(Record);
+}
+
+// These make a request of its record, which control.inc names, and send it. Without a record there is nothing to say.
+template<control code> rip_status dev_ask(rip_context* ctx, control_record<code>& record, dev_node* node) {
+    using type = std::remove_const_t<control_record<code>>;
+    return send_control(ctx, {code, const_cast<type*>(&record), control_record_size<type>()}, node);
+}
+template<control code> rip_status dev_ask(rip_context* ctx, control_record<code>& record) {
+    using type = std::remove_const_t<control_record<code>>;
+    return send_control(ctx, {code, const_cast<type*>(&record), control_record_size<type>()});
+}
+template<control code> rip_status dev_ask(rip_context* ctx, dev_node* node) {
+    return send_control(ctx, {code, nullptr, 0}, node);
+}
+template<control code> rip_status dev_ask(rip_context* ctx) { return send_control(ctx, {code, nullptr, 0}); }
 
 // Returns the first device from `node` on that has the operation and isn't disabled, or null.
 template<class Operation> dev_node* dev_find_taker(dev_node* node, Operation dev_class::*operation) {

@@ -44,7 +44,7 @@ rip_status dev_push_pattern(rip_context* ctx, pattern_record* pattern, bool remo
             return status;
         start = node;
     }
-    return dev_control_next(ctx, control::pattern_colour, pattern, 0, start);
+    return send_control(ctx, {control::pattern_colour, pattern, 0}, start);
 }
 
 } // namespace rip

@@ -40,7 +40,7 @@ rip_status send_colour(rip_context* ctx, dev_reason reason, dev_node* node) {
     // has to stay and to paint nothing.
     dev_node* taker = colour.pattern ? nullptr : find(node, &dev_class::pattern, 0);
     if (taker && taker->dev.flags & dev_pattern)
-        return dev_control_next(ctx, control::pattern_colour, nullptr, 0, taker);
+        return dev_ask<control::pattern_colour>(ctx, taker);
     return send_pattern(ctx, reason, colour.pattern, node);
 }
 
@@ -258,12 +258,13 @@ rip_status send_path_or_region(rip_context* ctx, rip_path* path, fill_rule rule,
 
 // ----- control requests
 
-rip_status dev_control(rip_context* ctx, control code, void* data, int64_t argument) {
-    return ctx->gs ? dev_control_next(ctx, code, data, argument, chain(ctx)) : rip_status::ok;
+rip_status send_control(rip_context* ctx, const control_request& request) {
+    return ctx->gs ? send_control(ctx, request, chain(ctx)) : rip_status::ok;
 }
 
-rip_status dev_control_next(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
-    return call(ctx, node, &dev_class::control, dev_disabled, code, data, argument);
+rip_status send_control(rip_context* ctx, const control_request& request, dev_node* node) {
+    node = find(node, &dev_class::control);
+    return node ? node->dev.control(ctx, request, node) : rip_status::ok;
 }
 
 } // namespace rip

@@ -247,7 +247,7 @@ rip_status gs_push(rip_context* ctx) {
     gs->serial = gs_new_serial(ctx);
     gs->save_counts = (gs->save_counts & 0xFFFF0000U) + one_gsave;
     set_gsave_clip(ctx, gs);
-    const rip_status status = dev_control(ctx, control::gsaved);
+    const rip_status status = dev_ask<control::gsaved>(ctx);
     return accepted(status);
 }
 
@@ -363,7 +363,7 @@ rip_status gs_restore_core(rip_context* ctx, dev_node* node, bool marked) {
         set_gsave_clip(ctx, gs);
         if (changed.halftone && !tell(upcalls.halftone_changed(ctx, reason_grestore, gs->device_chain)))
             return tell.status();
-        tell(dev_control(ctx, control::grestored, &level, 4));
+        tell(dev_ask<control::grestored>(ctx, level));
         return tell.status();
     }
 
@@ -387,7 +387,7 @@ rip_status gs_restore_core(rip_context* ctx, dev_node* node, bool marked) {
         return tell.status();
     if (changed.font && !tell(send_font(ctx, reason_grestore, node)))
         return tell.status();
-    tell(dev_control_next(ctx, control::grestored, &level, 4, node));
+    tell(dev_ask<control::grestored>(ctx, level, node));
     return tell.status();
 }
 
@@ -571,7 +571,7 @@ rip_status save_change_device(rip_context* ctx, ps_save* save) {
     return upcalls.leave_page_device(ctx, resume, save, *record);
 }
 
-rip_status save_forget_page(rip_context* ctx) { return dev_control(ctx, control::forget_page); }
+rip_status save_forget_page(rip_context* ctx) { return dev_ask<control::forget_page>(ctx); }
 
 } // namespace
 

@@ -92,20 +92,18 @@ struct tr_blend_space {
 
 // ----- questions about these requests
 
-// Returns the group that the request begins, or null.
-const tr_group_params* tr_begun_group(control request, const void* data, int64_t size);
 // True if marks that are painted with these parameters simply cover what lies beneath them.
 bool tr_is_plain(const tr_params& params);
 // Returns the parameters made plain. This is how a group's marks begin: what is in force where it begins applies to the
 // group as a whole.
 tr_params tr_made_plain(tr_params params);
 // True if the control request means that the page needs a compositor.
-bool tr_makes_transparent(control request, const void* data, int64_t size);
+bool tr_makes_transparent(const control_request& request);
 
 // True if the request begins a soft mask.
-bool tr_begins_mask(control request, const void* data, int64_t size);
+bool tr_begins_mask(const control_request& request);
 // True if the request begins a group whose marks must be kept apart from their backdrop, should one of them be
 // transparent. A page without bands can't look ahead, so it needs its compositor from there on.
-bool tr_begins_apart(control request, const void* data, int64_t size);
+bool tr_begins_apart(const control_request& request);
 
 } // namespace rip

@@ -302,7 +302,7 @@ rip_status image_reader::read_key(ps_value values) {
                           data_bits != job->image.bits;
     for (size_t i = 0; i < length; ++i) {
         int32_t number;
-        if (!ps_get_int(array->items[i], &number))
+        if (!ps_get_int(array->items[i], &number) || !(pdf || array->items[i].is_int()))
             return rip_status::rangecheck;
         if (rescaled) {
             const int64_t from = (int64_t{1} << data_bits) - 1, to = (int64_t{1} << job->image.bits) - 1;
@@ -374,7 +374,8 @@ rip_status image_reader::make_components() {
     const auto most = static_cast<float>((1 << image.bits) - 1);
     std::vector<float> ends;
     if (!absent(decode)) {
-        if (!ps_is_array(decode) || decode.as<ps_array>()->length < 2 * ncomps)
+        const size_t length = ps_is_array(decode) ? decode.as<ps_array>()->length : 0;
+        if (length < 2 * ncomps || (!pdf && length != 2 * ncomps)) // Documents often have more numbers.
             return rip_status::rangecheck;
         ends.resize(decode.as<ps_array>()->length);
         if (!ps_get_float_array(decode, ends.data(), static_cast<int>(ends.size())))
@@ -606,7 +607,7 @@ rip_status image_reader::run(colour_record* given) {
     if (!stencil && job->image.bits == 1 && ncomps == 1 &&
         !(job->colour.flags & (cspace_separation | cspace_devicen))) {
         int32_t bits = 1;
-        static_cast<void>(dev_control(ctx, control::image_one_bit_black, &bits));
+        static_cast<void>(dev_ask<control::image_one_bit_black>(ctx, bits));
     }
     auto* frame = ps_push_frame<image_frame>(ctx, 0, "@image"_n);
     if (!frame)

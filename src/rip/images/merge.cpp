@@ -163,7 +163,7 @@ private:
 rip_status merge_stage::announce(image_record* image, bool one_bit, dev_node* next) const {
     int32_t bits = 1;
     if (one_bit)
-        RETURN_IF_FAILED(dev_control_next(ctx, control::image_one_bit_black, &bits, 0, next));
+        RETURN_IF_FAILED(dev_ask<control::image_one_bit_black>(ctx, bits, next));
     return send_image_begin(ctx, image, next);
 }
 
@@ -305,9 +305,9 @@ rip_status merge_end(rip_context* ctx, dev_node* node) {
     return stage_of(node).is_empty() ? step_aside(ctx, node) : rip_status::ok;
 }
 
-rip_status merge_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
+rip_status merge_control(rip_context* ctx, const control_request& request, dev_node* node) {
     merge_stage& stage = stage_of(node);
-    switch (code) {
+    switch (request.code) {
     case control::image_one_bit_black:
         stage.one_bit_notice = true;
         return rip_status::ok;
@@ -326,9 +326,9 @@ rip_status merge_control(rip_context* ctx, control code, void* data, int64_t arg
     case control::group_end:
     case control::softmasked_image:
         RETURN_IF_FAILED(step_aside(ctx, node));
-        return dev_control_next(ctx, code, data, argument, node);
+        return send_control(ctx, request, node);
     default:
-        return dev_control_next(ctx, code, data, argument, node->next);
+        return send_control(ctx, request, node->next);
     }
 }
 

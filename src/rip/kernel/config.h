@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <vector>
 
 namespace rip {
 
@@ -55,6 +56,10 @@ struct rip_config {
     const dev_class* const* device_classes = nullptr; // The host may add devices. Null ends the list.
     const output_type* output_types = nullptr;        // The host may add output types. An empty row ends the list.
     const param_device* param_devices = nullptr;      // Without a table there is only %stdio%.
+
+    // OutputDevice names these buffers by their place, from 0. The host may exchange them between pages. Each points to
+    // the first pixel of the top row.
+    const std::vector<uint8_t*>* buffers = nullptr;
 
     int32_t disp_list_spill_bytes = 0;
     int32_t max_image_merge_item = 0, max_image_merge_cache = 0;

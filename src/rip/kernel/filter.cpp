@@ -73,6 +73,28 @@ file_step decode_filter::close(rip_context*, bool) {
     return file_step::ready;
 }
 
+bool filter_met_damage(const ps_file* file) {
+    for (;; file = ps_as_file(file->body->underlying)) {
+        const file_body& f = *file->body;
+        if (f.damaged || f.cut_short || f.error)
+            return true;
+        if (f.kind != file_kind::decoder || !ps_is_file(f.underlying))
+            return false;
+    }
+}
+
+bool filter_meets_damage_in_rest(rip_context* ctx, ps_file* file, int64_t most) {
+    for (ps_file* f = file; f->body->kind == file_kind::decoder && ps_is_file(f->body->underlying);
+         f = ps_as_file(f->body->underlying)) {
+        int64_t left = most;
+        do {
+            left -= f->body->avail;
+            f->body->take(f->body->avail);
+        } while (left > 0 && ps_file_fill(ctx, f) == file_step::ready);
+    }
+    return filter_met_damage(file);
+}
+
 // ----- encoders
 
 file_step encode_filter::drain(rip_context* ctx) {

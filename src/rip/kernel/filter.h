@@ -107,6 +107,12 @@ ps_value filter_decode_new(rip_context* ctx, std::unique_ptr<decode_filter> filt
 ps_value filter_encode_new(rip_context* ctx, std::unique_ptr<encode_filter> filter, ps_value name, int64_t buffer_size,
                            ps_value target, ps_value params);
 
+// Says whether a file's data, or those that it is decoded from, were damaged or broke off, as far as they were read.
+bool filter_met_damage(const ps_file* file);
+// Does the same after reading up to `most` further bytes of each of them. Most data end there, and only then are their
+// checksums known.
+bool filter_meets_damage_in_rest(rip_context* ctx, ps_file* file, int64_t most);
+
 // Every filter is made by such a function. `params` is a dictionary or 0, and references are handled as above.
 using filter_create = ps_value(rip_context* ctx, ps_value source_or_target, ps_value params);
 

@@ -18,6 +18,8 @@ struct rip_loss {
 // A loss with a name, such as a font's, is counted once.
 void rip_report_loss(rip_context* ctx, const rip_loss& kind, std::string_view name = {});
 
+inline constexpr rip_loss loss_of_data{"Compressed data is damaged; parts of it are wrong or missing", nullptr};
+
 // These two write a line of the form "%%[ text ]%%" to the host's messages. That of a warning begins with "Warning: ".
 void rip_tell(rip_context* ctx, std::string_view text);
 void rip_warn(rip_context* ctx, std::string_view text);

@@ -28,21 +28,12 @@ void user_params_unref(rip_context* ctx, user_params& params) {
 
 // ----- the tables
 //
-// Some parameters only let programs read back what they have set.
-//
-// The engine has one way to an exact picture where these choose among several: CacheDCTDecode,
-// disable1BitImagetoImageMaskOptimization, DisableCIEWarpCache, FastIndexedImages, PDFValidateCachedData,
-// PreserveImageSamples, SequentialBlending, TransAutoTileSize, the four TransLimit...Tile, TransparencyTileWidth and
-// -Height, UseFullResolutionForImageFlattening, UseImagePrerotation and UseOldTRDVMultipleImageScalingMethod.
-//
-// These act as if they had one fixed value: Texteofill (false; overlapping contours would make holes in letters) and
-// ForceFinalCMYKPageDeviceBlendSpace (true; edges would change their colour where a band is composited).
-//
-// InhibitBlends and MinBlendSteps are about the blend procedures of certain applications, which the engine runs as they
-// are.
-//
-// Nothing is known that these could change: AggressiveFontRecovery, DefaultBlendSpace, DisableThinlineLimit,
-// FixPatternMatrix, HalftoneMode, JobTimeout, MaxLocalVM, MaxRecursiveForms, SpotRemapping and WaitTimeout.
+// Parameters with a remark in brackets have no effect: they only let programs read back what they have set.
+// [one way]       The engine has one way to an exact picture where this chooses among several.
+// [always false]  It acts as if it had this value: overlapping contours would make holes in letters.
+// [always true]   The same; edges would change their colour where a band is composited.
+// [no such blend] It is about the blend procedures of certain applications, which the engine runs as they are.
+// [unknown]       Nothing is known that it could change.
 
 enum class int_rule : uint8_t {
     any,
@@ -73,15 +64,15 @@ static constexpr int_row int_rows[] = {
     {"MaxOpStack", &user_params::max_op_stack, int_rule::op_stack},
     {"MaxDictStack", &user_params::max_dict_stack, int_rule::dict_stack},
     {"MaxExecStack", &user_params::max_exec_stack, int_rule::exec_stack},
-    {"MaxLocalVM", &user_params::max_local_vm, int_rule::not_negative},
+    {"MaxLocalVM", &user_params::max_local_vm, int_rule::not_negative}, // [unknown]
     {"VMReclaim", &user_params::vm_reclaim, int_rule::vm_reclaim},
     {"VMThreshold", &user_params::vm_threshold, int_rule::not_negative},
     {"MaxSuperScreen", &user_params::max_super_screen, int_rule::not_negative},
-    {"MinBlendSteps", &user_params::min_blend_steps, int_rule::one},
+    {"MinBlendSteps", &user_params::min_blend_steps, int_rule::one}, // [no such blend]
     {"MaxBlendSteps", &user_params::max_blend_steps, int_rule::any},
-    {"HalftoneMode", &user_params::halftone_mode, int_rule::any},
-    {"JobTimeout", &user_params::job_timeout, int_rule::any},
-    {"WaitTimeout", &user_params::wait_timeout, int_rule::any},
+    {"HalftoneMode", &user_params::halftone_mode, int_rule::any}, // [unknown]
+    {"JobTimeout", &user_params::job_timeout, int_rule::any},     // [unknown]
+    {"WaitTimeout", &user_params::wait_timeout, int_rule::any},   // [unknown]
     {"DispListSpillBytes", &user_params::disp_list_spill_bytes, int_rule::any},
     {"DispListTotalSpillBytes", &user_params::disp_list_total_spill_bytes, int_rule::any},
     {"MaxTransparencyImageResolution", &user_params::max_transparency_image_resolution, int_rule::refuse_negative},
@@ -89,12 +80,12 @@ static constexpr int_row int_rows[] = {
     {"MaxImageMergeCache", &user_params::max_image_merge_cache, int_rule::any},
     {"MaxImageMergeItem", &user_params::max_image_merge_item, int_rule::any},
     {"ImageMergeDiskThreshold", &user_params::image_merge_disk_threshold, int_rule::any},
-    {"TransLimitComplexityOfTile", &user_params::trans_limit_complexity_of_tile, int_rule::any},
-    {"TransparencyTileWidth", &user_params::transparency_tile_width, int_rule::any},
-    {"TransparencyTileHeight", &user_params::transparency_tile_height, int_rule::any},
-    {"TransLimitObjectsInTile", &user_params::trans_limit_objects_in_tile, int_rule::any},
-    {"TransLimitImagesInTile", &user_params::trans_limit_images_in_tile, int_rule::any},
-    {"MaxRecursiveForms", &user_params::max_recursive_forms, int_rule::any},
+    {"TransLimitComplexityOfTile", &user_params::trans_limit_complexity_of_tile, int_rule::any}, // [one way]
+    {"TransparencyTileWidth", &user_params::transparency_tile_width, int_rule::any},             // [one way]
+    {"TransparencyTileHeight", &user_params::transparency_tile_height, int_rule::any},           // [one way]
+    {"TransLimitObjectsInTile", &user_params::trans_limit_objects_in_tile, int_rule::any},       // [one way]
+    {"TransLimitImagesInTile", &user_params::trans_limit_images_in_tile, int_rule::any},         // [one way]
+    {"MaxRecursiveForms", &user_params::max_recursive_forms, int_rule::any},                     // [unknown]
     {"Threshold", &user_params::threshold, int_rule::any, false},
 };
 
@@ -112,7 +103,7 @@ static constexpr real_row real_rows[] = {
     {"GrayImageDownsampleThreshold", &user_params::gray_image_downsample_threshold},
     {"MonoImageDownsampleThreshold", &user_params::mono_image_downsample_threshold},
     {"InterpolationSmoothness", &user_params::interpolation_smoothness},
-    {"TransLimitDensityOfTile", &user_params::trans_limit_density_of_tile},
+    {"TransLimitDensityOfTile", &user_params::trans_limit_density_of_tile}, // [one way]
 };
 
 struct bool_row {
@@ -129,15 +120,15 @@ static constexpr bool_row bool_rows[] = {
     {"IgnoreDOSChars", &user_params::ignore_dos_chars},
     {"CMYKPlaneMask", &user_params::cmyk_plane_mask},
     {"WhiteKnockout", &user_params::white_knockout},
-    {"InhibitBlends", &user_params::inhibit_blends},
+    {"InhibitBlends", &user_params::inhibit_blends}, // [no such blend]
     {"DitherBlends", &user_params::dither_blends},
     {"CompositeFontBug", &user_params::composite_font_bug, true},
     {"ASCII85Bug", &user_params::ascii85_bug, true},
     {"TrueTypeMetrics", &user_params::truetype_metrics, true},
     {"copypageL3", &user_params::copypage_l3, true},
     {"DisableType32Fonts", &user_params::disable_type32_fonts},
-    {"FixPatternMatrix", &user_params::fix_pattern_matrix},
-    {"Texteofill", &user_params::text_eofill, true},
+    {"FixPatternMatrix", &user_params::fix_pattern_matrix}, // [unknown]
+    {"Texteofill", &user_params::text_eofill, true},        // [always false]
     {"UseFauxFonts", &user_params::use_faux_fonts, true},
     {"TrueTypeNotDef", &user_params::truetype_notdef},
     {"Transparency", &user_params::transparency, true},
@@ -146,51 +137,53 @@ static constexpr bool_row bool_rows[] = {
     {"TransparencyInOldPDF", &user_params::transparency_in_old_pdf, true},
     {"OptionalContent", &user_params::optional_content, true},
     {"OptionalContentInOldPDF", &user_params::optional_content_in_old_pdf, true},
-    {"UseImagePrerotation", &user_params::use_image_prerotation},
-    {"CacheDCTDecode", &user_params::cache_dct_decode},
+    {"UseImagePrerotation", &user_params::use_image_prerotation}, // [one way]
+    {"CacheDCTDecode", &user_params::cache_dct_decode},           // [one way]
     {"UsePDFWidths", &user_params::use_pdf_widths, true},
     {"DisableCounterHintGeneration", &user_params::disable_counter_hint_generation},
     {"RepairBrokenPDF", &user_params::repair_broken_pdf},
     {"PDFDecryptID", &user_params::pdf_decrypt_id, true},
-    {"PDFValidateCachedData", &user_params::pdf_validate_cached_data},
+    {"PDFValidateCachedData", &user_params::pdf_validate_cached_data}, // [one way]
     {"DisableType42Hints", &user_params::disable_type42_hints},
     {"SkipBrokenType42Hints", &user_params::skip_broken_type42_hints, true},
-    {"PreserveImageSamples", &user_params::preserve_image_samples},
+    {"PreserveImageSamples", &user_params::preserve_image_samples}, // [one way]
     {"UsePositiveT1GhostHints", &user_params::use_positive_t1_ghost_hints},
     {"FastImagemasks", &user_params::fast_imagemasks, true},
     {"DisablePDFFormCache", &user_params::disable_pdf_form_cache, true},
     {"DisablePSFormCache", &user_params::disable_ps_form_cache},
-    {"DisableCIEWarpCache", &user_params::disable_cie_warp_cache},
+    {"DisableCIEWarpCache", &user_params::disable_cie_warp_cache}, // [one way]
     {"DisablePSXObjects", &user_params::disable_ps_xobjects},
     {"IgnorePDFRotate", &user_params::ignore_pdf_rotate},
     {"Enable16BitTransparency", &user_params::enable_16bit_transparency},
     {"FloatingPointPDFBBoxes", &user_params::floating_point_pdf_bboxes},
     {"StrictCommentParsing", &user_params::strict_comment_parsing},
-    {"ForceFinalCMYKPageDeviceBlendSpace", &user_params::force_final_cmyk_page_device_blend_space},
-    {"AggressiveFontRecovery", &user_params::aggressive_font_recovery},
+    {"ForceFinalCMYKPageDeviceBlendSpace", &user_params::force_final_cmyk_page_device_blend_space}, // [always true]
+    {"AggressiveFontRecovery", &user_params::aggressive_font_recovery},                             // [unknown]
     {"IgnoreEmptyFills", &user_params::ignore_empty_fills},
-    {"disable1BitImagetoImageMaskOptimization", &user_params::disable_1bit_image_to_imagemask},
+    {"disable1BitImagetoImageMaskOptimization", &user_params::disable_1bit_image_to_imagemask}, // [one way]
     {"PSLL3IntegerCompatibility", &user_params::psll3_integer_compatibility, true},
-    {"TransAutoTileSize", &user_params::trans_auto_tile_size, true},
-    {"FastIndexedImages", &user_params::fast_indexed_images, true},
+    {"TransAutoTileSize", &user_params::trans_auto_tile_size, true}, // [one way]
+    {"FastIndexedImages", &user_params::fast_indexed_images, true},  // [one way]
     {"ColorCorrectProcessSeparations", &user_params::color_correct_process_separations, true},
     {"EnableDownsampling", &user_params::enable_downsampling, true},
-    {"UseFullResolutionForImageFlattening", &user_params::use_full_resolution_for_image_flattening, false, false},
+    {"UseFullResolutionForImageFlattening", &user_params::use_full_resolution_for_image_flattening, false,
+     false}, // [one way]
     {"UseFullResolutionForRadialBlend", &user_params::use_full_resolution_for_radial_blend, false, false},
     {"TSCIgnorePageGroupSpace", &user_params::tsc_ignore_page_group_space, false, false},
-    {"UseOldTRDVMultipleImageScalingMethod", &user_params::use_old_trdv_multiple_image_scaling, false, false},
+    {"UseOldTRDVMultipleImageScalingMethod", &user_params::use_old_trdv_multiple_image_scaling, false,
+     false}, // [one way]
     {"AllowUnembeddedIdentityCidFonts", &user_params::allow_unembedded_identity_cid_fonts, false, false},
     {"UseNewThinLineRendering", &user_params::use_new_thin_line_rendering, false, false},
     {"EnableRotatedDownsampling", &user_params::enable_rotated_downsampling},
     {"InstallPDFXDestOutputProfile", &user_params::install_pdfx_dest_output_profile},
-    {"DisableThinlineLimit", &user_params::disable_thinline_limit},
+    {"DisableThinlineLimit", &user_params::disable_thinline_limit}, // [unknown]
     {"VexaOCMode", &user_params::vexa_oc_mode, false, false},
     {"IgnoreColourCorrectionForDeviceGrayToDeviceCMYK", &user_params::ignore_colour_correction_gray_to_cmyk, false,
      false},
     {"BlockFontFallback", &user_params::block_font_fallback},
     {"OverrideJobBlendSpace", &user_params::override_job_blend_space},
     {"IgnoreCriticalDpiForDefaultSpot", &user_params::ignore_critical_dpi_for_default_spot, false, false},
-    {"SequentialBlending", &user_params::sequential_blending, true},
+    {"SequentialBlending", &user_params::sequential_blending, true}, // [one way]
     {"SimulateOverprint", &user_params::simulate_overprint},
 };
 
@@ -224,7 +217,7 @@ struct object_row {
 static constexpr object_row object_rows[] = {
     {"CommentDict", &user_params::comment_dict, type_dict},
     {"LockScreensDetails", &user_params::lock_screens_details, type_dict},
-    {"SpotRemapping", &user_params::spot_remapping, type_dict},
+    {"SpotRemapping", &user_params::spot_remapping, type_dict}, // [unknown]
     {"EDSParams", &user_params::eds_params, type_dict},
     {"DispListSpillFile", &user_params::disp_list_spill_file, type_string},
     {"ImageMergeFilename", &user_params::image_merge_filename, type_string},
@@ -490,7 +483,7 @@ static rip_status set_one(rip_context* ctx, std::string_view name, ps_value v) {
             p.overprint_black = v.is_true() ? black_overprint::yes : black_overprint::no;
         else
             p.overprint_black = black_overprint::text_only;
-    } else if (name == "DefaultBlendSpace") {
+    } else if (name == "DefaultBlendSpace") { // [unknown]
         for (const space_row& row : blend_spaces)
             if (v.is_name() && v.literal() == row.name) {
                 p.default_blend_space = row.components;

@@ -50,11 +50,11 @@ public:
     }
 
     ps_value open(rip_context* ctx, std::string_view name, std::string_view full_name, uint32_t mode) override {
+        if (mode & ~uint32_t{mode_read})
+            return rip_status::invalidfileaccess;
         const rom_file* file = find(name);
         if (!file)
             return is_directory(name) ? rip_status::invalidfileaccess : rip_status::undefinedfilename;
-        if (mode & ~uint32_t{mode_read})
-            return rip_status::invalidfileaccess;
         const uint8_t* data = embedded_rom().data() + file->data;
         if (file->packed == file->size)
             return ps_file_of_memory(ctx, data, file->size, nullptr, full_name);
@@ -122,13 +122,11 @@ public:
         : rom_volume(name), folder(folder ? folder : platform::base_font_folder) {}
 
     ps_value open(rip_context* ctx, std::string_view name, std::string_view full_name, uint32_t mode) override {
-        if (find(name))
+        if (find(name) || mode & ~uint32_t{mode_read})
             return rom_volume::open(ctx, name, full_name, mode);
         std::string path = installed(name);
         if (path.empty())
             return rip_status::undefinedfilename;
-        if (mode & ~uint32_t{mode_read})
-            return rip_status::invalidfileaccess;
         bytes_ptr bytes = shared_bytes(path, [&] { return upcalls.base_font_program(path, name); });
         if (!bytes)
             return rip_status::ioerror;

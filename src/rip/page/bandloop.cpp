@@ -59,7 +59,7 @@ ps_value replay_pass::run(cont_frame& frame) {
     if (at == stage::marks_end) {
         at = stage::restore;
         if (result == rip_status::ok)
-            result = dev_control_next(ctx, control::marks_end, nullptr, 0, boundary->next);
+            result = dev_ask<control::marks_end>(ctx, 0, boundary->next);
         if (result == rip_status::handled)
             result = rip_status::ok;
         if (result == rip_status::again) {
@@ -141,9 +141,9 @@ struct band_loop {
         if (ctx->lists->band == &band)
             ctx->lists->band = before;
         if (reason == cleanup_reason::popped) {
-            static_cast<void>(dev_control(ctx, control::output_over));
+            static_cast<void>(dev_ask<control::output_over>(ctx));
             if (!finished) // the page is lost
-                static_cast<void>(dev_control(ctx, control::page_start));
+                static_cast<void>(dev_ask<control::page_start>(ctx, 0));
         }
         ps_unref(ctx, band.list);
         return true;
@@ -184,7 +184,7 @@ rip_status dl_page_output_install(rip_context* ctx, const output_callbacks& call
     if (const rip_status status = pd_output_install(ctx, callbacks, job, filters); failed(status))
         return status;
     page_output* output = nullptr;
-    rip_status status = dev_control(ctx, control::output_state, &output);
+    rip_status status = dev_ask<control::output_state>(ctx, output);
     if (failed(status) || !output)
         return failed(status) ? status : rip_status::configurationerror;
     output->recorded = true;
@@ -203,7 +203,7 @@ rip_status dl_page_output_install(rip_context* ctx, const output_callbacks& call
     constexpr uint64_t least_buffer = 4096, largest_buffer = 64 << 20;
     if (config.buffer_size)
         s.budget.largest_block = std::clamp(config.buffer_size, least_buffer, largest_buffer);
-    status = dev_control(ctx, control::page_list_install, list);
+    status = send_control(ctx, {control::page_list_install, list, 0});
     ps_unref(ctx, list);
     return status;
 }
@@ -237,7 +237,7 @@ rip_status dl_render_prepare(rip_context* ctx, page_output* output, int32_t copi
         band.area.x1 = std::min(band.area.x0 + columns, band.area.x1);
     }
     band.x0 = band.area.x0;
-    const rip_status status = dev_control(ctx, control::band_setup, &band);
+    const rip_status status = dev_ask<control::band_setup>(ctx, band);
     if (failed(status)) {
         ps_pop_frame(ctx);
         return status;
@@ -317,7 +317,7 @@ rip_status dl_band_next(rip_context* ctx, int32_t height) {
     band->y0 -= height;
     band->y1 -= height;
     band->shift_x = 0;
-    return dev_control(ctx, control::band_move, by);
+    return dev_ask<control::band_move>(ctx, by);
 }
 
 rip_status dl_band_end(rip_context* ctx) {
@@ -330,7 +330,7 @@ rip_status dl_band_end(rip_context* ctx) {
     band->band_index = 0;
     band->y1 = band->area.y1;
     band->y0 = band->y1 - band->band_height;
-    return dev_control(ctx, control::band_first_again);
+    return dev_ask<control::band_first_again>(ctx);
 }
 
 rip_status dl_page_discard(rip_context* ctx, bool keep) {

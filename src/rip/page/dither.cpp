@@ -191,7 +191,7 @@ dither_job& dither_job_of(const page_output& output) {
 // Returns null when the page has no planes for images, or is composited: it is then diffused as a whole.
 page_output* output_of(rip_context* ctx, const dev_node* node) {
     page_output* output = nullptr;
-    const rip_status status = dev_control_next(ctx, control::output_state, &output, 0, node->next);
+    const rip_status status = dev_ask<control::output_state>(ctx, output, node->next);
     if (failed(status) || !output || output->writers.size() < 2)
         return nullptr;
     const auto& composited = static_cast<const page_state*>(output)->composited;
@@ -199,7 +199,7 @@ page_output* output_of(rip_context* ctx, const dev_node* node) {
 }
 
 rip_status select_plane(rip_context* ctx, uint8_t planes, dev_node* node) {
-    return dev_control_next(ctx, control::plate_mask, nullptr, planes, node->next);
+    return dev_ask<control::plate_mask>(ctx, planes, node->next);
 }
 
 void forget(rip_context* ctx, dev_node* node) {
@@ -217,7 +217,7 @@ rip_status dither_image_begin(rip_context* ctx, image_record* image, dev_node* n
     page_output* output = image->kind != image_kind::stencil && image->outline ? output_of(ctx, node) : nullptr;
     region* clip = nullptr;
     if (output)
-        RETURN_IF_FAILED(dev_control_next(ctx, control::page_clip, &clip, 0, node->next));
+        RETURN_IF_FAILED(dev_ask<control::page_clip>(ctx, clip, node->next));
     if (!clip)
         return send_image_begin(ctx, image, node->next);
     region* area = nullptr;
@@ -299,8 +299,8 @@ rip_status open_dither(rip_context* ctx, const char* text) {
     const plane_format for_images{plates_format(8) | format_ignores_negative, {}, nullptr, 0, 0};
     RETURN_IF_FAILED(raster_job_install(ctx, std::move(job), {written, for_images}, false, "@dither"));
     uint8_t masks[] = {line_art, image_samples};
-    RETURN_IF_FAILED(dev_control(ctx, control::plane_masks, masks, sizeof masks));
-    return dev_control(ctx, control::plate_mask, nullptr, line_art);
+    RETURN_IF_FAILED(dev_ask<control::plane_masks>(ctx, std::span<const uint8_t>(masks)));
+    return dev_ask<control::plate_mask>(ctx, line_art);
 }
 
 } // namespace

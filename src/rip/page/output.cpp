@@ -40,7 +40,7 @@ rip_status pd_install_device(rip_context* ctx, ps_dict* request) {
         RETURN_IF_FAILED(type->open(ctx, options.c_str()));
         if (!gs->page_dict) {
             ps_dict* dict = nullptr;
-            RETURN_IF_FAILED(dev_control(ctx, control::make_page_params, &dict));
+            RETURN_IF_FAILED(dev_ask<control::make_page_params>(ctx, dict));
             if (!dict)
                 return rip_status::configurationerror;
             gs->page_dict = dict;

@@ -28,10 +28,10 @@ struct PageTest : GraphicsTest {
         static constexpr output_callbacks none;
         ASSERT_EQ(pd_output_install(ctx, none, nullptr, nullptr), rip_status::ok);
         plane_format planes[] = {{0x04001022, {}, nullptr, 0, 0}};
-        ASSERT_EQ(dev_control(ctx, control::set_planes, planes, sizeof planes), rip_status::ok);
+        ASSERT_EQ(dev_ask<control::set_planes>(ctx, std::span<const plane_format>(planes)), rip_status::ok);
         ASSERT_EQ(gs_initclip(ctx), rip_status::ok);
-        ASSERT_EQ(dev_control(ctx, control::page_start), rip_status::ok);
-        ASSERT_EQ(dev_control(ctx, control::output_state, &output), rip_status::ok);
+        ASSERT_EQ(dev_ask<control::page_start>(ctx, 0), rip_status::ok);
+        ASSERT_EQ(dev_ask<control::output_state>(ctx, output), rip_status::ok);
         ASSERT_EQ(output->writers.size(), 1U);
     }
 
@@ -114,7 +114,7 @@ TEST_F(PageTest, PathsAndErasing) {
                         ".000....\n"
                         ".000....\n"
                         "........\n");
-    EXPECT_EQ(dev_control(ctx, control::page_start), rip_status::ok);
+    EXPECT_EQ(dev_ask<control::page_start>(ctx, 0), rip_status::ok);
     EXPECT_EQ(pixels(), "........\n........\n........\n........\n");
     close();
 }

@@ -53,11 +53,11 @@ rip_status output_page(rip_context* ctx, page_params* page, bool is_copy) {
     if (page->copies <= 0)
         return rip_status::ok;
     rip_set_job_state(ctx, job_state::page_output);
-    return dev_control(ctx, control::page_output, nullptr, page->copies);
+    return dev_ask<control::page_output>(ctx, page->copies);
 }
 
 rip_status output_done(rip_context* ctx, page_params* page, bool turns) {
-    const rip_status status = dev_control(ctx, control::output_over);
+    const rip_status status = dev_ask<control::output_over>(ctx);
     rip_set_job_state(ctx, job_state::running);
     if (turns && page->pd_flags & PD_DUPLEX)
         page->pd_flags ^= PD_FIRST_SIDE;
@@ -78,8 +78,7 @@ rip_status page_begun(rip_context* ctx) {
     if (!ctx->distiller)
         return rip_status::ok;
     ps_value request = ps_name_intern(ctx, "dist_page_begun");
-    const rip_status status =
-        request.is_error() ? request.status() : dev_control(ctx, control::operator_override, &request);
+    const rip_status status = request.is_error() ? request.status() : dev_ask<control::operator_override>(ctx, request);
     return failed(status) ? status : rip_status::ok;
 }
 
@@ -227,10 +226,10 @@ ps_value device_frame::step(rip_context* ctx) {
     case marks_end:
         at = deactivate;
         rip_set_job_state(ctx, job_state::running);
-        return gs->page_dict ? passed(dev_control(ctx, control::marks_end)) : go_on;
+        return gs->page_dict ? passed(dev_ask<control::marks_end>(ctx, 0)) : go_on;
     case deactivate:
         at = install;
-        return gs->page_dict ? passed(dev_control(ctx, control::deactivate)) : go_on;
+        return gs->page_dict ? passed(dev_ask<control::deactivate>(ctx)) : go_on;
 
     case install: {
         at = reinstate ? reinstate_start : request;
@@ -247,12 +246,12 @@ ps_value device_frame::step(rip_context* ctx) {
         at = finished;
         if (!page || gs->device_flags & dev_null)
             return go_on;
-        RETURN_IF_FAILED(dev_control(ctx, control::device_keys));
+        RETURN_IF_FAILED(dev_ask<control::device_keys>(ctx));
         page->page_count = 0;
         if (!std::equal(old_resolution, old_resolution + 2, page->resolution))
             RETURN_IF_FAILED(halftone_refresh_device(ctx, reason_setup, gs->device_chain));
         at = begin_page;
-        return passed(dev_control(ctx, control::page_start, nullptr, 1));
+        return passed(dev_ask<control::page_start>(ctx, 1));
     }
 
     case request:
@@ -296,10 +295,10 @@ ps_value device_frame::step(rip_context* ctx) {
     }
     case announce:
         at = announce_end;
-        return passed(dev_control(ctx, control::page_start, nullptr, 1));
+        return passed(dev_ask<control::page_start>(ctx, 1));
     case announce_end:
         at = screens;
-        return passed(dev_control(ctx, control::marks_end, nullptr, 1));
+        return passed(dev_ask<control::marks_end>(ctx, 1));
     case screens:
         // Only now is it known whether the new device is screened.
         at = graphics;
@@ -417,7 +416,7 @@ rip_status device_frame::offer_device_keys(rip_context* ctx, const page_params* 
     for (const dict_entry& entry : *dict)
         if (entry.used() && is_device_key(entry.key, page) && (resolution_refused || entry.key != "HWResolution"_n))
             RETURN_IF_FAILED(ps_dict_put(ctx, keys, entry.key, ps_ref(entry.value)));
-    RETURN_IF_FAILED(dev_control(ctx, control::device_keys, keys));
+    RETURN_IF_FAILED(send_control(ctx, {control::device_keys, keys, 0}));
     for (const dict_entry& entry : *keys) {
         if (!entry.used())
             continue;
@@ -673,7 +672,7 @@ struct page_frame {
         case marks_end:
             at = wanted ? output : housekeeping;
             ++page->page_count;
-            return passed(dev_control(ctx, control::marks_end));
+            return passed(dev_ask<control::marks_end>(ctx, 0));
         case output: {
             at = erase;
             if (!(page->pd_flags & PD_OUTPUT_PAGE))
@@ -695,7 +694,7 @@ struct page_frame {
             return passed(output_done(ctx, page, mode != copypage));
         case erase:
             at = next_place;
-            return mode == copypage ? go_on : passed(dev_control(ctx, control::page_start));
+            return mode == copypage ? go_on : passed(dev_ask<control::page_start>(ctx, 0));
         case next_place:
             at = housekeeping;
             if (page->pd_flags & (PD_DUPLEX | PD_SIGNATURE))
@@ -755,7 +754,7 @@ rip_status op_erasepage(rip_context* ctx, ps_object*) {
     const page_params* page = gs->page_device;
     if (page && page->pd_flags & PD_SIGNATURE && page->signature_cell != 0)
         return dev_erase_page(ctx); // only this cell
-    const rip_status status = dev_control(ctx, control::page_start, nullptr, 1);
+    const rip_status status = dev_ask<control::page_start>(ctx, 1);
     font_page_end(ctx);
     return accepted(status);
 }

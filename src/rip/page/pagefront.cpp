@@ -165,7 +165,7 @@ rip_status front_open(rip_context* ctx, dev_node* node) {
     std::erase(plates, alpha_plate);
     plates.push_back(alpha_plate);
     page_output* output = nullptr;
-    RETURN_IF_FAILED(dev_control_next(ctx, control::output_state, &output, 0, node->next));
+    RETURN_IF_FAILED(dev_ask<control::output_state>(ctx, output, node->next));
     if (!output)
         return rip_status::configurationerror;
     auto* state = new front_state;

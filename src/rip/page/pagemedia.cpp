@@ -103,8 +103,8 @@ bool take_nearest(page_params& page, bool must_hold, bool shrink) {
         best = &medium;
         best_difference = difference;
         best_turned = turned;
-        size[0] = medium.size[0];
-        size[1] = medium.size[1];
+        size[0] = mw; // The page stays upright, and the sheet is turned.
+        size[1] = mh;
     }
     if (!best)
         return false;

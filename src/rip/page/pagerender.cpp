@@ -787,7 +787,7 @@ void release_caches(rip_context* ctx, const page_state& page) {
             w->ops->release(ctx, w);
 }
 
-rip_status start_page(rip_context* ctx, page_state& page, int64_t argument) {
+rip_status start_page(rip_context* ctx, page_state& page, int32_t argument) {
     if (page.setup_needed || (!page.recorded && page.writers.empty())) {
         page.band = nullptr;
         RETURN_IF_FAILED(page_build_writers(ctx, page));
@@ -799,20 +799,11 @@ rip_status start_page(rip_context* ctx, page_state& page, int64_t argument) {
     return page.recorded ? dl_page_discard(ctx, argument != 0) : dev_open_chain(ctx);
 }
 
-rip_status set_planes(page_state& page, const void* data, int64_t bytes) {
-    if (bytes % static_cast<int64_t>(sizeof(plane_format)))
-        return rip_status::rangecheck;
-    const auto* planes = static_cast<const plane_format*>(data);
-    page.planes.assign(planes, planes + bytes / static_cast<int64_t>(sizeof(plane_format)));
-    page.setup_needed = true;
-    return rip_status::ok;
-}
-
-rip_status page_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
+rip_status page_control(rip_context* ctx, const control_request& request, dev_node* node) {
     page_state& page = state_of(node);
     const output_callbacks& device = page.callbacks;
     page_params* params = ctx->gs->page_device;
-    switch (code) {
+    switch (request.code) {
     case control::aliased_begin:
         ++page.hard_edges;
         return rip_status::ok;
@@ -828,31 +819,31 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
     case control::page_output:
         if (!device.output_page)
             return rip_status::ok;
-        return device.output_page(ctx, &page, static_cast<int32_t>(argument), !(params->pd_flags & PD_COPYPAGE_OUTPUT),
-                                  params->page_count - 1);
+        return device.output_page(ctx, &page, *request.as<control::page_output>(),
+                                  !(params->pd_flags & PD_COPYPAGE_OUTPUT), params->page_count - 1);
     case control::output_over:
         page.band = nullptr;
         page.composited.reset();
         return rip_status::ok;
     case control::page_start:
-        return start_page(ctx, page, argument);
+        return start_page(ctx, page, *request.as<control::page_start>());
     case control::device_keys:
         page.setup_needed = true;
-        return device.params_hook ? device.params_hook(ctx, &page, params, static_cast<ps_dict*>(data))
+        return device.params_hook ? device.params_hook(ctx, &page, params, request.as<control::device_keys>())
                                   : rip_status::ok;
     case control::make_page_params: {
         ps_dict* dict = device.make_params ? device.make_params(ctx, &page) : nullptr;
         if (!dict)
             return rip_status::VMerror;
-        *static_cast<ps_dict**>(data) = dict;
+        *request.as<control::make_page_params>() = dict;
         return rip_status::ok;
     }
     case control::band_setup:
-        page.band = static_cast<band_frame*>(data);
+        page.band = request.as<control::band_setup>();
         return page_build_writers(ctx, page);
     case control::band_move: {
-        const auto* by = static_cast<const int32_t*>(data);
-        return page_move_band(ctx, page, by[0], by[1]);
+        const auto& [right, up] = *request.as<control::band_move>();
+        return page_move_band(ctx, page, right, up);
     }
     case control::band_first_again: {
         const region* at = page.band_region;
@@ -862,23 +853,26 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
                               at->y0 - (page.band->area.y1 - page.band->band_height));
     }
     case control::page_clip:
-        *static_cast<region**>(data) = page.page_clip;
+        *request.as<control::page_clip>() = page.page_clip;
         return rip_status::ok;
     case control::output_state:
-        *static_cast<page_output**>(data) = &page;
+        *request.as<control::output_state>() = &page;
         return rip_status::ok;
     case control::set_planes:
-        return set_planes(page, data, argument);
+        page.planes.assign(request.as<control::set_planes>()->begin(), request.as<control::set_planes>()->end());
+        page.setup_needed = true;
+        return rip_status::ok;
     case control::plane_masks: // Each byte has the bits by which plate_mask selects a plane.
-        page.format_masks.assign(static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + argument);
+        page.format_masks.assign(request.as<control::plane_masks>()->begin(),
+                                 request.as<control::plane_masks>()->end());
         page.setup_needed = true;
         return rip_status::ok;
     case control::plate_mask:
-        page.plate_mask = static_cast<uint8_t>(argument);
+        page.plate_mask = static_cast<uint8_t>(*request.as<control::plate_mask>());
         return rip_status::ok;
     case control::colorant_query:
         return page.composited && page.composited->active
-                   ? page.composited->open_spaces.answer(ctx, *static_cast<const colorant_query*>(data))
+                   ? page.composited->open_spaces.answer(ctx, *request.as<control::colorant_query>())
                    : rip_status::ok;
     case control::transparency_params:
     case control::group_begin:
@@ -886,23 +880,22 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
     case control::softmask_transfer:
     case control::softmasked_image:
         if (!page.composited && !page.recorded && !page.writers.empty() &&
-            (tr_makes_transparent(code, data, argument) || tr_begins_apart(code, data, argument))) {
+            (tr_makes_transparent(request) || tr_begins_apart(request))) {
             page.composited = std::make_unique<compositor>(ctx, page);
             page.composited->start(ctx, true);
         }
         [[fallthrough]];
     case control::cells_begin:
     case control::cells_end:
-        return page.composited && page.composited->active ? page.composited->control(ctx, code, data, argument)
-                                                          : rip_status::ok;
+        return page.composited && page.composited->active ? page.composited->control(ctx, request) : rip_status::ok;
     case control::softmask_handled:
         return rip_status::handled;
     case control::raster_page:
-        if (data)
-            *static_cast<int32_t*>(data) = 1;
+        if (request.data)
+            *request.as<control::raster_page>() = 1;
         return rip_status::ok;
     default:
-        return dev_control_next(ctx, code, data, argument, node->next);
+        return send_control(ctx, request, node->next);
     }
 }
 

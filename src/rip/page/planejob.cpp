@@ -242,7 +242,7 @@ rip_status open_page(rip_context* ctx, const char* text) {
 
 class direct_job final : public raster_job {
 public:
-    using raster_job::raster_job;
+    direct_job(const job_options& given, uint8_t* pixels) : raster_job(given), buffer(pixels) {}
 
     rip_status begin_page(rip_context*, page_output&, const pixel_box& whole) override {
         area = whole;
@@ -255,7 +255,7 @@ public:
         const bool turned = options.reverse_components;
         for (int32_t y = y1 - 1; y >= y0; --y) {
             const uint8_t* from = w.row(y);
-            uint8_t* to = reinterpret_cast<uint8_t*>(options.buffer) + static_cast<size_t>(area.y1 - 1 - y) * stride;
+            uint8_t* to = buffer + static_cast<size_t>(area.y1 - 1 - y) * stride;
             switch (w.bpp) {
             case 1:
                 rows_to_file_order(from, w.stride, to, 1, static_cast<int32_t>(width), 1);
@@ -286,20 +286,22 @@ public:
     void drop_page(rip_context*) override {}
 
 private:
+    uint8_t* const buffer;
     pixel_box area{};
 };
 
 rip_status open_direct(rip_context* ctx, const char* text) {
-    if (!output_may_name_memory(ctx))
-        return rip_status::invalidaccess;
     job_options o;
     if (!job_options_parse(ctx, text,
                            "roll ignorebbox autobbox width= height= buffer= stride= pixelstride= reversecomponents= "
                            "dpi= bits= granularity= bufsize= temp= cc ",
                            true, o) ||
-        !o.buffer || !o.stride)
+        !o.stride)
         return rip_status::configurationerror;
-    auto job = std::make_unique<direct_job>(o);
+    uint8_t* const buffer = output_host_buffer(ctx, o.buffer);
+    if (!buffer)
+        return rip_status::configurationerror;
+    auto job = std::make_unique<direct_job>(o, buffer);
     uint32_t format = composite_format(o, job->process_model);
     if (o.bits == 1)
         format &= ~format_counts_ink;

@@ -350,14 +350,14 @@ rip_status plates_open(rip_context*, dev_node* node) {
     return rip_status::ok;
 }
 
-rip_status control_request(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
+rip_status take_request(rip_context* ctx, const control_request& request, dev_node* node) {
     plate_converter& converter = converter_of(node);
     const auto is_plate = [&converter](ps_value name) {
         return std::find(converter.names.begin(), converter.names.end(), name) != converter.names.end();
     };
-    switch (code) {
+    switch (request.code) {
     case control::device_keys: {
-        RETURN_IF_FAILED(dev_control_next(ctx, code, data, argument, node->next));
+        RETURN_IF_FAILED(send_control(ctx, request, node->next));
         if (converter.bypass)
             return rip_status::ok;
         const page_params* page = ctx->gs->page_device;
@@ -367,25 +367,25 @@ rip_status control_request(rip_context* ctx, control code, void* data, int64_t a
         return rip_status::ok;
     }
     case control::colorant_painted:
-        if (is_plate(static_cast<const colorant_query*>(data)->name))
+        if (is_plate(request.as<control::colorant_painted>()->name))
             return rip_status::handled;
         break;
     case control::front_converter_on:
     case control::front_converter_off:
-        converter.in_foreign_group = code == control::front_converter_on;
+        converter.in_foreign_group = request.code == control::front_converter_on;
         follow_colour(ctx, converter);
         break;
     case control::light_inks:
         if (!converter.bypass && converter.names.size() >= process_plates) {
             const std::vector<ps_value>& plates = converter.names;
-            *static_cast<tr_light_inks*>(data) = {{{plates[1], plates[4]}, {plates[2], plates[5]}},
+            *request.as<control::light_inks>() = {{{plates[1], plates[4]}, {plates[2], plates[5]}},
                                                   converter.light_colours_below};
         }
         return rip_status::ok;
     default:
         break;
     }
-    return dev_control_next(ctx, code, data, argument, node->next);
+    return send_control(ctx, request, node->next);
 }
 
 // ----- the output type
@@ -448,7 +448,7 @@ const dev_class plates_device = {
     .image_data = plates_image_data,
     .open = plates_open,
     .close = dev_delete_state<plate_converter>,
-    .control = control_request,
+    .control = take_request,
 };
 
 const output_type plates_output_types[] = {

@@ -24,12 +24,8 @@ namespace {
 struct length_option {
     double job_options::*member;
 };
-struct address_option {
-    uintptr_t job_options::*member;
-};
-using option_member =
-    std::variant<bool job_options::*, double job_options::*, length_option, int32_t job_options::*,
-                 int64_t job_options::*, uint32_t job_options::*, std::string job_options::*, address_option>;
+using option_member = std::variant<bool job_options::*, double job_options::*, length_option, int32_t job_options::*,
+                                   int64_t job_options::*, uint32_t job_options::*, std::string job_options::*>;
 struct option_row {
     const char* key;
     option_member member;
@@ -42,7 +38,7 @@ const option_row option_rows[] = {
     {"autobbox", &job_options::auto_bbox},
     {"width=", length_option{&job_options::width}},
     {"height=", length_option{&job_options::height}},
-    {"buffer=", address_option{&job_options::buffer}},
+    {"buffer=", &job_options::buffer},
     {"stride=", &job_options::stride},
     {"pixelstride=", &job_options::pixel_stride},
     {"reversecomponents=", &job_options::reverse_components},
@@ -106,8 +102,7 @@ void read_option(rip_context* ctx, const option_row& row, const char* value, job
                           },
                           [&](std::string job_options::*m) {
                               options.*m = std::string(value, std::min<size_t>(std::strcspn(value, ";"), 255));
-                          },
-                          [&](address_option address) { options.*address.member = std::strtoull(value, nullptr, 16); }},
+                          }},
                row.member);
 }
 
@@ -337,8 +332,7 @@ rip_status raster_job_install(rip_context* ctx, std::unique_ptr<raster_job> job,
     raster_job* taken = job.release(); // the chain's
     RETURN_IF_FAILED(whole_page ? pd_output_install(ctx, job_callbacks, taken, filters)
                                 : dl_page_output_install(ctx, job_callbacks, taken, memory, filters));
-    return dev_control(ctx, control::set_planes, planes.data(),
-                       static_cast<int64_t>(planes.size() * sizeof(plane_format)));
+    return dev_ask<control::set_planes>(ctx, std::span<const plane_format>(planes));
 }
 
 } // namespace rip

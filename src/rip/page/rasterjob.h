@@ -26,7 +26,7 @@ struct job_options {
     int64_t band_size = 0, buffer_size = 0, total_size = 0;
     std::string file_name, format, temp, filter;
     double write_white = 0, threshold_low = 16384, threshold_high = 49150;
-    uintptr_t buffer = 0;
+    int32_t buffer = -1; // one of the host's: see output_host_buffer
     uint32_t stride = 0, pixel_stride = 0, reverse_components = 0;
 };
 

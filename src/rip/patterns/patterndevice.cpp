@@ -161,7 +161,7 @@ struct paint_frame {
         case step::end_group:
             at = step::restore;
             in_group = false;
-            return dev_control_next(ctx, control::group_end, nullptr, 0, node);
+            return dev_ask<control::group_end>(ctx, node);
         case step::restore:
             at = step::finished;
             saved = false;
@@ -182,7 +182,7 @@ struct paint_frame {
         tr_group_params group{rgb ? 3 : -1, -1,
                               tr_group_isolated | tr_group_opaque | tr_group_of_pattern |
                                   (is_stroke ? tr_group_stroke : 0)};
-        RETURN_IF_FAILED(dev_control_next(ctx, control::group_begin, &group, sizeof group, node));
+        RETURN_IF_FAILED(dev_ask<control::group_begin>(ctx, group, node));
         in_group = true;
         at = step::shade;
         if (!s.has_background)
@@ -408,16 +408,16 @@ rip_status pattern_image_end(rip_context* ctx, dev_node* node) {
 
 rip_status pattern_changed(rip_context* ctx, dev_reason, pattern_record* pattern, dev_node* node) {
     set_pattern(ctx, state_of(node), pattern);
-    const rip_status status = dev_control_next(ctx, control::pattern_colour, pattern, 0, below(node));
+    const rip_status status = send_control(ctx, {control::pattern_colour, pattern, 0}, below(node));
     if (failed(status) || pattern)
         return accepted(status);
     return dev_push_pattern(ctx, nullptr, true, node);
 }
 
-rip_status pattern_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
-    if (code != control::pattern_colour)
-        return dev_control_next(ctx, code, data, argument, below(node));
-    set_pattern(ctx, state_of(node), static_cast<pattern_record*>(data));
+rip_status pattern_control(rip_context* ctx, const control_request& request, dev_node* node) {
+    if (request.code != control::pattern_colour)
+        return send_control(ctx, request, below(node));
+    set_pattern(ctx, state_of(node), request.as<control::pattern_colour>());
     return rip_status::ok;
 }
 

@@ -162,7 +162,7 @@ struct cell_frame {
         RETURN_IF_FAILED(
             dev_push_display_list(ctx, "@patterndisplaylist", pattern->box_path, t.paint_type == 2, placed));
         restore_due = true;
-        RETURN_IF_FAILED(dev_control(ctx, control::pattern_list_begin, pattern));
+        RETURN_IF_FAILED(dev_ask<control::pattern_list_begin>(ctx, *pattern));
         return t.paint_type == 1 ? send_colour(ctx, reason_setup) : rip_status::ok;
     }
 
@@ -199,7 +199,7 @@ struct cell_frame {
             below = below->saved;
         display_list* cell = nullptr;
         if (below)
-            RETURN_IF_FAILED(dev_control_next(ctx, control::pattern_list_end, &cell, 0, below->device_chain));
+            RETURN_IF_FAILED(dev_ask<control::pattern_list_end>(ctx, cell, below->device_chain));
         if (!cell)
             return rip_status::limitcheck;
         pattern->tiling->cell = cell;

@@ -389,7 +389,7 @@ rip_status shading_setup(rip_context* ctx, pattern_record* pattern, ps_dict* dic
     // Devices that keep the space may have to run its procedures first.
     ps_value space = s.colour.space;
     const rip_status told =
-        s.colour.flags > cspace_cmyk ? dev_control(ctx, control::colour_space_set, &space) : rip_status::ok;
+        s.colour.flags > cspace_cmyk ? dev_ask<control::colour_space_set>(ctx, space) : rip_status::ok;
     RETURN_IF_FAILED(told);
     const rip_status status = read_background(ctx, dict, s);
     return status == rip_status::ok && told == rip_status::again ? told : status;

@@ -213,8 +213,7 @@ rip_status take_resources(rip_context* ctx, pdf_exec_state& state, const ps_dict
 rip_status offer_appearance(rip_context* ctx, pdf_exec_state& state, ps_value stream) {
     appearance_request request{stream.as<pdf_stream>(), {1, 0, 0, 1, 0, 0}};
     RETURN_IF_FAILED(take_resources(ctx, state, request.stream->dictionary));
-    if (rip_status status = dev_control(ctx, control::annotation_begin, &request, sizeof request);
-        status != rip_status::ok)
+    if (rip_status status = dev_ask<control::annotation_begin>(ctx, request); status != rip_status::ok)
         return accepted(status);
     RETURN_IF_FAILED(gs_push(ctx));
     ctx->gs->saved->kind = saved_kind::replay;

@@ -354,7 +354,7 @@ private:
             return rip_status::ok;
         const auto* bytes = data.get().as<ps_string>();
         icc_registration request{bytes->bytes, static_cast<int32_t>(bytes->length), static_cast<int32_t>(n), -1};
-        const rip_status status = accepted(dev_control(ctx, control::icc_register, &request, sizeof request));
+        const rip_status status = accepted(dev_ask<control::icc_register>(ctx, request));
         profile = request.index < 0 ? -2 : request.index;
         return status;
     }

@@ -148,7 +148,7 @@ rip_status pdf_exec_inherit(rip_context* ctx, pdf_exec_state& state, const pdf_e
 
 static rip_status pdf_ask_reports(rip_context* ctx, pdf_exec_state& state) {
     state.reports = {};
-    return accepted(dev_control(ctx, control::content_reports, &state.reports, sizeof state.reports));
+    return accepted(dev_ask<control::content_reports>(ctx, state.reports));
 }
 
 rip_status pdf_optional_content_begin(rip_context* ctx, pdf_exec_state& state) {
@@ -186,18 +186,17 @@ rip_status pdf_op_notify(rip_context* ctx, pdf_exec_state& state, ps_value name,
     if (!is_reported(state.reports, name))
         return rip_status::ok;
     content_operator report{name, operand, state.stream_object, ++state.reported_operators};
-    return dev_control(ctx, control::content_operator, &report, sizeof report);
+    return dev_ask<control::content_operator>(ctx, report);
 }
 
 rip_status pdf_tell_marked(rip_context* ctx, const pdf_exec_state& state, marked_content event) {
-    return state.reports.marked_content ? accepted(dev_control(ctx, control::content_marked, &event, sizeof event))
-                                        : rip_status::ok;
+    return state.reports.marked_content ? accepted(dev_ask<control::content_marked>(ctx, event)) : rip_status::ok;
 }
 
 rip_status pdf_black_point_set(rip_context* ctx, pdf_gstate& gs, ps_value mode) {
     if (std::exchange(gs.black_point_compensation, mode) == mode)
         return rip_status::ok;
-    return accepted(dev_control(ctx, control::black_point_mode, &mode, sizeof mode));
+    return accepted(dev_ask<control::black_point_mode>(ctx, mode));
 }
 
 // ----- tokens
@@ -520,23 +519,23 @@ private:
         if (state.kind != content_kind::group || state.stream_object <= 0)
             return rip_status::ok;
         int32_t object[] = {state.stream_object, state.stream_generation};
-        return accepted(dev_control(ctx, control::group_object, object, sizeof object));
+        return accepted(dev_ask<control::group_object>(ctx, object));
     }
 
     rip_status ask_transparency() {
         next(stage::ask_colour);
         doc.flags &= ~uint32_t{pdf_transparent};
         int32_t answer = 0;
-        RETURN_IF_FAILED(ask(control::raster_page, answer));
+        RETURN_IF_FAILED(ask<control::raster_page>(answer));
         doc.composited = doc.may_be_transparent && answer;
         if (!doc.composited && !doc.transparency_devices[2])
             return rip_status::ok;
         doc.flags |= pdf_transparent;
         answer = 0;
-        if (rip_status status = ask(control::colour_capability, answer); failed(status) || !answer)
+        if (rip_status status = ask<control::colour_capability>(answer); failed(status) || !answer)
             return status;
         answer = 0;
-        if (rip_status status = ask(control::icc_for_cie, answer); failed(status) || !answer)
+        if (rip_status status = ask<control::icc_for_cie>(answer); failed(status) || !answer)
             return status;
         state.flags |= exec_device_takes_icc | exec_device_takes_cie;
         return rip_status::ok;
@@ -546,8 +545,8 @@ private:
         next(is_annotation() ? stage::next_annotation : stage::set_up_chain);
         if (!doc.transparent() || is_annotation()) {
             int32_t icc = 0, cie = 0;
-            RETURN_IF_FAILED(ask(control::colour_capability, icc));
-            RETURN_IF_FAILED(ask(control::icc_for_cie, cie));
+            RETURN_IF_FAILED(ask<control::colour_capability>(icc));
+            RETURN_IF_FAILED(ask<control::icc_for_cie>(cie));
             state.flags &= ~(exec_device_takes_icc | exec_device_takes_cie);
             if (icc)
                 state.flags |= exec_device_takes_icc;
@@ -559,9 +558,7 @@ private:
                    : rip_status::ok;
     }
 
-    rip_status ask(control question, int32_t& answer) {
-        return accepted(dev_control(ctx, question, &answer, sizeof answer));
-    }
+    template<control question> rip_status ask(int32_t& answer) { return accepted(dev_ask<question>(ctx, answer)); }
 
     // The profile that a PDF/X file was made for.
     rip_status install_output_intent() {
@@ -596,10 +593,10 @@ private:
             const auto* bytes = data.get().as<ps_string>();
             icc_registration request{bytes->bytes, static_cast<int32_t>(bytes->length),
                                      static_cast<int32_t>(components), -1};
-            if (rip_status status = accepted(dev_control(ctx, control::icc_register, &request, sizeof request));
+            if (rip_status status = accepted(dev_ask<control::icc_register>(ctx, request));
                 failed(status) || request.index < 1)
                 return status;
-            return accepted(dev_control(ctx, control::icc_make_default, &request, sizeof request));
+            return accepted(dev_ask<control::icc_make_default>(ctx, request));
         }
         return rip_status::ok;
     }
@@ -638,7 +635,7 @@ private:
         }
         state.started = true;
         RETURN_IF_FAILED(push_page_devices());
-        return state.reports.page_begin ? accepted(dev_control(ctx, control::content_page_begin)) : rip_status::ok;
+        return state.reports.page_begin ? accepted(dev_ask<control::content_page_begin>(ctx)) : rip_status::ok;
     }
 
     rip_status push_page_devices() {
@@ -759,7 +756,7 @@ private:
         next(stage::next_annotation);
         ++state.content_index;
         RETURN_IF_FAILED(gs_restore_to(ctx, nullptr, saved_kind::replay));
-        return told ? accepted(dev_control(ctx, control::annotation_end)) : rip_status::ok;
+        return told ? accepted(dev_ask<control::annotation_end>(ctx)) : rip_status::ok;
     }
 
     // ----- annotations
@@ -802,8 +799,8 @@ private:
         if (!(state.flags & exec_compositor_in_front))
             return rip_status::ok;
         int32_t wanted = 0;
-        if (const rip_status status = ask(control::another_page_pass, wanted); status != rip_status::ok) {
-            static_cast<void>(dev_control(ctx, control::page_start));
+        if (const rip_status status = ask<control::another_page_pass>(wanted); status != rip_status::ok) {
+            static_cast<void>(dev_ask<control::page_start>(ctx, 0));
             return status;
         }
         if (!wanted)
@@ -820,7 +817,7 @@ private:
             return rip_status::ok;
         state.started = false;
         if (state.reports.page_end)
-            RETURN_IF_FAILED(accepted(dev_control(ctx, control::content_page_end)));
+            RETURN_IF_FAILED(accepted(dev_ask<control::content_page_end>(ctx)));
         RETURN_IF_FAILED(pdf_gstate_reset(ctx, *state.gs));
         pdf_font_cache_purge(ctx, state);
         while (ps_has_operands(ctx, 1) && !ctx->op->is_object(type_save))

@@ -120,13 +120,10 @@ bool is_jumble(const rip_context* ctx, const ps_dict* operators, std::string_vie
     return wrong >= least_wrong && wrong * sound_for_each_wrong >= commands;
 }
 
-bool is_flate(const file_body& f) { return f.name == "FlateDecode"_n; }
-
-// Says whether there is such a file among this one and those that it reads from.
-template<class Is> bool is_any_below(const ps_file* file, const Is& is) {
-    while (!is(*file->body) && ps_is_file(file->body->underlying))
+bool comes_from_flate(const ps_file* file) {
+    while (file->body->name != "FlateDecode"_n && ps_is_file(file->body->underlying))
         file = ps_as_file(file->body->underlying);
-    return is(*file->body);
+    return file->body->name == "FlateDecode"_n;
 }
 
 } // namespace
@@ -136,7 +133,7 @@ bool pdf_leave_jumble(rip_context* ctx, const ps_dict* operators, ps_value& cont
     ps_file* file = ps_as_file(content);
     auto* sequence = dynamic_cast<content_sequence*>(file->body);
     ps_file* part = sequence ? sequence->part() : file;
-    if (!ctx->params.repair_broken_pdf || !is_any_below(part, is_flate))
+    if (!ctx->params.repair_broken_pdf || !comes_from_flate(part))
         return false;
     std::string text;
     const auto add = [&text](const file_body& f) {
@@ -152,8 +149,8 @@ bool pdf_leave_jumble(rip_context* ctx, const ps_dict* operators, ps_value& cont
         return false;
     // Only the checksum at the end tells damage from nonsense that somebody has written.
     std::vector<uint8_t> rest;
-    const bool is_damaged = ps_file_gather(ctx, part, rest, longest_rest) == file_step::failed ||
-                            is_any_below(part, [](const file_body& f) { return f.damaged || f.cut_short || f.error; });
+    const bool is_damaged =
+        ps_file_gather(ctx, part, rest, longest_rest) == file_step::failed || filter_met_damage(part);
     if (is_damaged) {
         rip_report_loss(ctx, loss_content);
         rest.clear();

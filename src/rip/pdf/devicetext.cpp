@@ -198,7 +198,7 @@ rip_status pdf_kept_glyph::begin(rip_context* ctx, std::span<const float> metric
     if (is_cacheable)
         bracket.box = {metrics[2], metrics[3], metrics[4], metrics[5]};
     began = true;
-    return accepted(dev_control(ctx, control::glyph_begin, &bracket, sizeof bracket));
+    return accepted(dev_ask<control::glyph_begin>(ctx, bracket));
 }
 
 rip_status pdf_kept_glyph::end(rip_context* ctx, bool has_failed) {
@@ -210,7 +210,7 @@ rip_status pdf_kept_glyph::end(rip_context* ctx, bool has_failed) {
         !std::exchange(font->borrows[shown.glyph], true))
         status = choose_variant(ctx, SIZE_MAX);
     bracket.failed = has_failed || failed(status);
-    const rip_status ended = dev_control(ctx, control::glyph_end, &bracket, sizeof bracket);
+    const rip_status ended = dev_ask<control::glyph_end>(ctx, bracket);
     return failed(status) ? status : ended;
 }
 

@@ -171,6 +171,8 @@ static rip_status index_read(pdf_stream_cache::entry& entry, int64_t first, int6
     return rip_status::ok;
 }
 
+constexpr rip_loss loss_objects{"Some objects of the file are damaged; what they hold may be missing", nullptr};
+
 static rip_status stream_load(rip_context* ctx, pdf_document* doc, int32_t number) {
     pdf_stream_cache& cache = doc->streams;
     const auto info = static_cast<size_t>(number) < doc->xref.size() && number >= 0
@@ -204,6 +206,8 @@ static rip_status stream_load(rip_context* ctx, pdf_document* doc, int32_t numbe
         step = ps_file_gather(ctx, ps_as_file(file.get()), entry.data);
     while (step == file_step::wait);
     // What a damaged stream gives before it breaks off may be all that is needed.
+    if (step == file_step::failed || ps_as_file(file.get())->body->cut_short)
+        rip_report_loss(ctx, loss_objects);
     if (step == file_step::failed && (entry.data.empty() || !ctx->params.repair_broken_pdf))
         return rip_status::ioerror;
     if (rip_status status = index_read(entry, first, count, ctx->params.repair_broken_pdf); failed(status))

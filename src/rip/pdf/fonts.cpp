@@ -7,8 +7,10 @@
 #include "rip/fonts/installed.h"
 #include "rip/fonts/interpreted.h"
 #include "rip/fonts/program.h"
+#include "rip/fonts/shape.h"
 #include "rip/fonts/truetype/sfnt.h"
 #include "rip/kernel/domjob.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
@@ -416,10 +418,14 @@ private:
         return v.get().is_name() ? std::string(ps_name_chars(ctx, v.get())) : "";
     }
 
-    std::vector<uint8_t> stream_bytes(ps_value stream) {
-        if (!pdf_is_stream(stream))
+    std::vector<uint8_t> stream_bytes(ps_value stream, bool* met_damage = nullptr) {
+        const ps_holder file(ctx, pdf_is_stream(stream) ? pdf_stream_open_decoded(ctx, doc, stream.as<pdf_stream>())
+                                                        : ps_no_value);
+        if (!ps_is_file(file.get()))
             return {};
-        const ps_holder data(ctx, pdf_stream_read_all(ctx, doc, stream.as<pdf_stream>(), 0, 0));
+        const ps_holder data(ctx, pdf_file_read_all(ctx, ps_as_file(file.get()), 0, 0));
+        if (met_damage)
+            *met_damage = filter_met_damage(ps_as_file(file.get()));
         if (!ps_is_string(data.get()))
             return {};
         const std::string_view text = data.get().as<ps_string>()->text();
@@ -515,7 +521,7 @@ private:
 
     // The data decide how a program is read, but the job is told when the dictionaries say otherwise.
     void read_program(ps_value file, const program_declaration& declared) {
-        std::vector<uint8_t> bytes = stream_bytes(file);
+        std::vector<uint8_t> bytes = stream_bytes(file, &has_damaged_data);
         const bool segments = bytes.size() > 1 && bytes[0] == 0x80 && bytes[1] == 1;
         const bool type1 = segments || (!bytes.empty() && bytes[0] == '%');
         // A program of which the file says that it has no trailer must not clear the stack as trailers do.
@@ -531,6 +537,8 @@ private:
                 program_release(face);
                 face = run;
             }
+        if (face && has_damaged_data && ctx->params.repair_broken_pdf && lacks_sound_tables())
+            program_release(std::exchange(face, nullptr));
         if (!face) {
             damaged = true;
             if (ctx->params.block_font_fallback)
@@ -544,14 +552,21 @@ private:
         }
     }
 
+    // Damage in a TrueType font's outlines costs some of them, but without these tables none can be found.
+    bool lacks_sound_tables() const {
+        const sfnt_file* tables = face->truetype() ? face->tables() : nullptr;
+        const auto is_damaged = [tables](uint32_t tag) { return !tables->has_checksum(tag); };
+        return tables && (is_damaged(sfnt_tag("loca")) || is_damaged(sfnt_tag("maxp")) ||
+                          (!composite && is_damaged(sfnt_tag("cmap"))));
+    }
+
     static std::string kind_of(const face_program& program) {
         if (program.truetype())
             return "TrueType";
         return program.is_sfnt() ? "OpenType" : "CFF";
     }
 
-    // Under BlockFontFallback there is none, unless it is the font itself or one that is known to be as good.
-    substitute_faces find_substitute(pdf_font_data& data) {
+    font_description describe() {
         font_description wanted{name, flags};
         if (descriptor) {
             wanted.stem_v = number_of(descriptor, "StemV"_n, 0);
@@ -561,6 +576,12 @@ private:
             if (ctx->params.use_faux_fonts)
                 read_heights(wanted);
         }
+        return wanted;
+    }
+
+    // Under BlockFontFallback there is none, unless it is the font itself or one that is known to be as good.
+    substitute_faces find_substitute(pdf_font_data& data) {
+        const font_description wanted = describe();
         // A PostScript job that was distilled to be read has told of its missing fonts itself.
         const bool is_told = descriptor && ps_dict_get(descriptor, ps_name_intern(ctx, "DrunSubstituted")).is_true();
         if (const ps_dict* answer = pdf_font_answer(*doc, source)) {
@@ -702,8 +723,33 @@ private:
                     glyph.stretch = stretch_to(glyph.advance, own);
             }
             glyph.missing = missing;
+            if (embedded && has_damaged_data && wanted.is_name())
+                replace_lost_letter(data, glyph, unicode_of_glyph(ctx, wanted));
         }
         return rip_status::ok;
+    }
+
+    // Another font shows the letters that damage has taken from this one.
+    void replace_lost_letter(pdf_font_data& data, pdf_glyph& glyph, uint32_t character) {
+        const glyph_shape* own = glyph.glyph ? face->outline(glyph.glyph) : nullptr;
+        if (!character || pdf_is_blank(character) || (own && !own->points.empty()) || ctx->params.block_font_fallback)
+            return;
+        if (!stand_in)
+            stand_in = substitute_font(ctx, describe(), false);
+        const uint32_t found = stand_in ? stand_in.known->glyph_of_unicode(ctx, character) : 0;
+        if (!found)
+            return;
+        if (!data.fallback) {
+            data.fallback = font_record_new(ctx, font_type::type1);
+            if (!data.fallback)
+                return;
+            data.fallback->program = stand_in.drawn;
+            ++stand_in.drawn->uses;
+            data.fallback->unit = 1 / stand_in.drawn->units_per_em();
+        }
+        glyph.glyph = found;
+        glyph.stretch = stretch_to(glyph.advance, stand_in.drawn->advance(found) / stand_in.drawn->units_per_em());
+        glyph.from_fallback = true;
     }
 
     // `named`: the document says which names the codes have.
@@ -1010,6 +1056,8 @@ private:
     face_program* face = nullptr; // tells the glyphs of names and codes; borrowed
     bool composite = false, procedures = false, embedded = false, damaged = false;
     bool incomplete = false; // An object that the font needs is missing, or is none of its kind.
+    bool has_damaged_data = false;
+    substitute_faces stand_in;
 };
 
 } // namespace

@@ -633,7 +633,7 @@ struct extgstate_frame {
             return rip_status::ok;
         // Content may choose the same mask again for each of its marks.
         drawn_soft_mask earlier{own, stream, 0};
-        const rip_status known = dev_control(ctx, control::soft_mask_drawn, &earlier, sizeof earlier);
+        const rip_status known = dev_ask<control::soft_mask_drawn>(ctx, earlier);
         if (known == rip_status::handled) {
             state->gs->transparency.soft_mask = earlier.id;
             return pdf_transparency_state_flush(ctx, *state, pdf_paints::nothing);
@@ -663,7 +663,7 @@ rip_status op_gs(rip_context* ctx, ps_object*) {
         return rip_status::typecheck;
     if (state->reports.settings) {
         content_setting report{*ctx->op, found};
-        RETURN_IF_FAILED(accepted(dev_control(ctx, control::content_setting, &report, sizeof report)));
+        RETURN_IF_FAILED(accepted(dev_ask<control::content_setting>(ctx, report)));
     }
     auto* frame = ps_push_frame<extgstate_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame)

@@ -75,7 +75,7 @@ struct image_frame {
                 ps_value whole = copy.get();
                 if (whole.is_error())
                     return whole;
-                RETURN_IF_FAILED(accepted(dev_control(ctx, control::opi_image, &whole, sizeof whole)));
+                RETURN_IF_FAILED(accepted(dev_ask<control::opi_image>(ctx, whole)));
             }
             stencil = pdf_dict_resolve_in_place(ctx, state->document, image, "ImageMask"_n).is_true();
             if (!soft_mask && ps_is_dict(ps_dict_get(image, "Mask"_n)))
@@ -95,7 +95,7 @@ struct image_frame {
             next = choose_intent;
             return stencil || (colour.flags & cspace_code) <= cspace_cmyk
                        ? rip_status::ok
-                       : accepted(dev_control(ctx, control::colour_space_set, &colour.space));
+                       : accepted(dev_ask<control::colour_space_set>(ctx, colour.space));
         case choose_intent:
             next = run_intent;
             return start_intent(ctx);
@@ -368,7 +368,7 @@ rip_status pdf_image_paint_push(rip_context* ctx, pdf_exec_state& state, bool so
 }
 
 rip_status pdf_tell_masked_image(rip_context* ctx, tr_image_step step) {
-    return accepted(dev_control(ctx, control::softmasked_image, &step, sizeof step));
+    return accepted(dev_ask<control::softmasked_image>(ctx, step));
 }
 
 rip_status pdf_inline_image_skip(rip_context* ctx, pdf_exec_state& state) {

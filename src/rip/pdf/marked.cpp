@@ -281,38 +281,37 @@ bool is_composited(const rip_context* ctx) {
     return content && content->document->composited;
 }
 
-rip_status layers_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
+rip_status layers_control(rip_context* ctx, const control_request& request, dev_node* node) {
     auto& state = node->state<layer_state>();
-    switch (code) {
+    switch (request.code) {
     case control::content_marked:
         if (state.settings.marked_content)
-            RETURN_IF_FAILED(dev_control_next(ctx, code, data, argument, node->next));
-        return layers_marked(ctx, state, *static_cast<const marked_content*>(data));
+            RETURN_IF_FAILED(send_control(ctx, request, node->next));
+        return layers_marked(ctx, state, *request.as<control::content_marked>());
     case control::content_operator:
-        if (state.hidden && static_cast<const content_operator*>(data)->name == "Do"_n)
+        if (state.hidden && request.as<control::content_operator>()->name == "Do"_n)
             return rip_status::handled;
-        return state.settings.any_operator() ? dev_control_next(ctx, code, data, argument, node->next) : rip_status::ok;
+        return state.settings.any_operator() ? send_control(ctx, request, node->next) : rip_status::ok;
     case control::content_reports: {
-        RETURN_IF_FAILED(accepted(dev_control_next(ctx, code, data, argument, node->next)));
-        auto& reports = *static_cast<content_reports*>(data);
+        RETURN_IF_FAILED(accepted(send_control(ctx, request, node->next)));
+        auto& reports = *request.as<control::content_reports>();
         state.settings = reports;
         reports.marked_content = reports.xobjects = true;
         return rip_status::ok;
     }
     case control::transparency_params: // What isn't seen doesn't make a page composited.
-        return state.hidden && is_composited(ctx) ? rip_status::ok
-                                                  : dev_control_next(ctx, code, data, argument, node->next);
+        return state.hidden && is_composited(ctx) ? rip_status::ok : send_control(ctx, request, node->next);
     case control::soft_mask_drawn: // A mask that is drawn unseen is empty.
-        return state.hidden ? rip_status::ok : dev_control_next(ctx, code, data, argument, node->next);
+        return state.hidden ? rip_status::ok : send_control(ctx, request, node->next);
     case control::form_list_begin:
     case control::pattern_list_begin: {
-        const rip_status status = dev_control_next(ctx, code, data, argument, node->next);
+        const rip_status status = send_control(ctx, request, node->next);
         if (status != rip_status::ok || ctx->gs->device_chain->dev.is(device_name))
             return status;
         return dev_push(ctx, dev_find_class(ctx, device_name));
     }
     default:
-        return dev_control_next(ctx, code, data, argument, node->next);
+        return send_control(ctx, request, node->next);
     }
 }
 

@@ -42,12 +42,12 @@ rip_status pdf_begin_mark_group(rip_context* ctx, pdf_exec_state& state, bool& i
     if (is_written && is_written_as_object(state, paints)) {
         tr_group_params object{.space = -1, .profile = -1, .flags = tr_group_of_object};
         in_group = true;
-        return accepted(dev_control(ctx, control::group_begin, &object, sizeof object));
+        return accepted(dev_ask<control::group_begin>(ctx, object));
     }
     tr_params opaque;
     tr_group_params group{.space = -1, .profile = -1, .flags = knocks_out ? tr_group_knockout : 0};
-    RETURN_IF_FAILED(dev_control(ctx, control::transparency_params, &opaque, sizeof opaque));
-    RETURN_IF_FAILED(dev_control(ctx, control::group_begin, &group, sizeof group));
+    RETURN_IF_FAILED(dev_ask<control::transparency_params>(ctx, opaque));
+    RETURN_IF_FAILED(dev_ask<control::group_begin>(ctx, group));
     in_group = true;
     state.sent_any = false;
     return pdf_transparency_state_flush(ctx, state, paints, true);
@@ -57,7 +57,7 @@ rip_status pdf_end_mark_group(rip_context* ctx, pdf_exec_state& state, bool& in_
     if (!std::exchange(in_group, false))
         return rip_status::ok;
     state.sent_any = false;
-    return accepted(dev_control(ctx, control::group_end));
+    return accepted(dev_ask<control::group_end>(ctx));
 }
 
 namespace {

@@ -101,8 +101,7 @@ public:
         if (failed(status))
             return status;
 
-        if (rip_status told = dev_control(ctx, control::pdf_permissions, &effective, sizeof effective);
-            told != rip_status::ok)
+        if (rip_status told = dev_ask<control::pdf_permissions>(ctx, effective); told != rip_status::ok)
             return told;
         pdf_encryption_details info{state->by_certificate ? filter.get() : ps_value(rip_status::ok),
                                     (state->by_certificate ? 1U : 0U) | (owner ? 2U : 0U),
@@ -111,7 +110,7 @@ public:
                                     state->revision,
                                     static_cast<int32_t>(state->key_length * 8),
                                     state->metadata};
-        if (rip_status told = dev_control(ctx, control::encryption, &info, sizeof info); told != rip_status::ok)
+        if (rip_status told = dev_ask<control::encryption>(ctx, info); told != rip_status::ok)
             return told;
         security.handler = state.release();
         return rip_status::ok;
@@ -286,7 +285,7 @@ private:
             return rip_status::ok;
         }
         if (status == rip_status::invalidaccess) {
-            const rip_status answer = dev_control(ctx, control::access_refused);
+            const rip_status answer = dev_ask<control::access_refused>(ctx);
             return answer != rip_status::ok ? answer : status;
         }
         if (failed(status))
@@ -391,7 +390,7 @@ private:
 
     rip_status read_by_certificate(int32_t& effective) {
         if (!load_certificate()) {
-            const rip_status answer = dev_control(ctx, control::access_refused);
+            const rip_status answer = dev_ask<control::access_refused>(ctx);
             return answer != rip_status::ok ? answer : rip_status::invalidaccess;
         }
         const ps_holder sub(ctx, get("SubFilter"_n));

@@ -24,8 +24,6 @@ namespace rip {
 namespace {
 
 constexpr rip_loss loss_damaged_font{"font is damaged; another one was used", "fonts are damaged; others were used"};
-constexpr rip_loss loss_damaged_glyphs{"font is damaged; some of its characters could not be drawn",
-                                       "fonts are damaged; some of their characters could not be drawn"};
 constexpr rip_loss loss_unknown_font{"font is used but not defined; another one was used",
                                      "fonts are used but not defined; others were used"};
 constexpr rip_loss loss_no_font{"font is not embedded and no other is installed; its text was left out",
@@ -195,7 +193,7 @@ private:
         const bool vertical = font_data.codes && font_data.codes->vertical;
         font_instance* sized = nullptr;
         float stretch = 1;
-        bool from_fallback = false, lacks_glyphs = false;
+        bool from_fallback = false, lacks_glyphs = false, has_replaced = false;
         std::span<const uint8_t> rest(string->bytes, string->length);
         const auto place_of = [&](const pdf_font_data::character& c) -> device_point {
             const device_point back = mtx_distance(m, {c.origin.x * size, c.origin.y * size});
@@ -214,7 +212,8 @@ private:
             } else if (font_data.shown_by) {
                 procedures.push_back({c.cid, place_of(c)});
             } else {
-                lacks_glyphs |= c.glyph.missing || font_data.is_damaged(c.glyph.glyph);
+                has_replaced |= font_data.embedded && c.glyph.from_fallback;
+                lacks_glyphs |= c.glyph.missing || (!c.glyph.from_fallback && font_data.is_damaged(c.glyph.glyph));
                 if (!sized || stretch != c.glyph.stretch || from_fallback != c.glyph.from_fallback) {
                     stretch = c.glyph.stretch;
                     from_fallback = c.glyph.from_fallback;
@@ -234,6 +233,8 @@ private:
             advance(vertical ? device_point{0, c.advance.y * size + extra}
                              : device_point{c.advance.x * size + extra, 0});
         }
+        if (has_replaced && own.render_mode != 3)
+            rip_report_loss(ctx, loss_damaged_font, font_data.shown_name());
         tell_losses(lacks_glyphs);
         return rip_status::ok;
     }
@@ -313,7 +314,7 @@ private:
     rip_status begin_capture(rip_context* ctx, pdf_drawn_glyph& glyph) {
         capturing = true;
         of_text = job->state.gs->transparency;
-        RETURN_IF_FAILED(accepted(dev_control(ctx, control::type3_capture, &glyph, sizeof glyph)));
+        RETURN_IF_FAILED(accepted(dev_ask<control::type3_capture>(ctx, glyph)));
         job->state.gs->transparency = tr_made_plain(of_text);
         return pdf_transparency_state_flush(ctx, job->state, pdf_paints::both);
     }
@@ -323,7 +324,7 @@ private:
             return;
         job->state.gs->transparency = of_text;
         static_cast<void>(pdf_transparency_state_flush(ctx, job->state, pdf_paints::both));
-        static_cast<void>(dev_control(ctx, control::type3_capture_end));
+        static_cast<void>(dev_ask<control::type3_capture_end>(ctx));
     }
 
     // Draws a glyph that isn't known yet, apart from the page.
@@ -403,8 +404,7 @@ private:
     }
 
     rip_status end_bracket(rip_context* ctx) {
-        return std::exchange(bracketed, false) ? accepted(dev_control(ctx, control::type3_procedure_end))
-                                               : rip_status::ok;
+        return std::exchange(bracketed, false) ? accepted(dev_ask<control::type3_procedure_end>(ctx)) : rip_status::ok;
     }
 
     ps_value advance(rip_context* ctx) {
@@ -682,7 +682,7 @@ private:
         bool in_place = false;
         for (size_t i = index; i < piece_end; ++i) {
             pdf_drawn_glyph glyph{&job->data(), job->procedures[i].code};
-            if (const rip_status status = dev_control(ctx, control::type3_font, &glyph, sizeof glyph); failed(status))
+            if (const rip_status status = dev_ask<control::type3_font>(ctx, glyph); failed(status))
                 return status;
             else if (status == rip_status::handled)
                 if (const ps_value result = begin_procedure(ctx, job->procedures[i], capture_end, &glyph);
@@ -762,7 +762,7 @@ private:
             return paint;
         const ps_holder held(ctx, paint);
         if (!captured && dev_text_possible(ctx)) {
-            RETURN_IF_FAILED(accepted(dev_control(ctx, control::type3_procedure_begin)));
+            RETURN_IF_FAILED(accepted(dev_ask<control::type3_procedure_begin>(ctx)));
             bracketed = true;
         }
         const bool is_composited =
@@ -915,7 +915,7 @@ rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
         return ctx->params.repair_broken_pdf ? rip_status::ok : rip_status::undefined;
     // The mode is that of the text around. A glyph may be kept, and so looks the same in every mode.
     state->gs->text.render_mode = 0;
-    RETURN_IF_FAILED(accepted(dev_control(ctx, control::type3_capture_glyph, metrics, operands)));
+    RETURN_IF_FAILED(accepted(dev_ask<control::type3_capture_glyph>(ctx, {metrics, static_cast<size_t>(operands)})));
     if (pdf_kept_glyph* kept = state->parent->kept_glyph) {
         const dev_node* before = ctx->gs->device_chain;
         RETURN_IF_FAILED(kept->begin(ctx, {metrics, static_cast<size_t>(operands)}));

@@ -87,7 +87,7 @@ rip_status pdf_transparency_state_flush(rip_context* ctx, pdf_exec_state& state,
         return rip_status::ok;
     state.sent = params;
     state.sent_any = true;
-    return accepted(dev_control(ctx, control::transparency_params, &state.sent, sizeof(tr_params)));
+    return accepted(dev_ask<control::transparency_params>(ctx, state.sent));
 }
 
 rip_status pdf_blend_mode_from_object(rip_context* ctx, pdf_exec_state& state, ps_value value) {
@@ -260,7 +260,7 @@ struct group_begin_frame {
                 state->gs->transparency = tr_made_plain(state->gs->transparency);
             RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, *state, pdf_paints::fill));
             state->sent_any = false;
-            return accepted(dev_control(ctx, control::group_begin, &params, sizeof params));
+            return accepted(dev_ask<control::group_begin>(ctx, params));
         case enter:
             next = transfer;
             return enter_group(ctx);
@@ -282,7 +282,7 @@ struct group_begin_frame {
             return set_backdrop(ctx);
         case backdrop_set: {
             next = done;
-            const rip_status status = dev_control(ctx, control::group_backdrop_done);
+            const rip_status status = dev_ask<control::group_backdrop_done>(ctx);
             if (status == rip_status::handled)
                 skip_backdrop();
             return accepted(status);
@@ -404,7 +404,7 @@ struct group_begin_frame {
             colour_record colour{};
             colour.space = space;
             colour.flags = static_cast<uint32_t>(space_code);
-            RETURN_IF_FAILED(accepted(dev_control(ctx, control::group_colour, &colour, sizeof colour)));
+            RETURN_IF_FAILED(accepted(dev_ask<control::group_colour>(ctx, colour)));
         }
         RETURN_IF_FAILED(gs_push(ctx));
         ctx->gs->saved->kind = saved_kind::replay;
@@ -429,15 +429,16 @@ struct group_begin_frame {
         RETURN_IF_FAILED(function_create(ctx, function, compiled));
         if (compiled->inputs() != 1 || compiled->outputs != 1)
             return rip_status::rangecheck;
-        std::array<uint16_t, 257> table;
-        for (size_t i = 0; i < table.size(); ++i) {
+        uint16_t table[257];
+        for (size_t i = 0; i < std::size(table); ++i) {
             const float in = static_cast<float>(i) / 256;
             float out = 0;
             RETURN_IF_FAILED((*compiled)(&in, &out));
             table[i] = static_cast<uint16_t>(std::round(std::clamp(out, 0.0F, 1.0F) * 32768));
         }
-        RETURN_IF_FAILED(accepted(dev_control(ctx, control::softmask_transfer, table.data(), sizeof table)));
-        return accepted(dev_control(ctx, control::softmask_transfer_function, pdf_dict_of(function)->represents));
+        RETURN_IF_FAILED(accepted(dev_ask<control::softmask_transfer>(ctx, table)));
+        return accepted(dev_ask<control::softmask_transfer_function>(
+            ctx, *static_cast<const function_record*>(pdf_dict_of(function)->represents)));
     }
 
     // The current colour, which is painted over the whole mask.
@@ -478,7 +479,7 @@ struct group_end_frame {
             if (state->flags & exec_group_untold)
                 return rip_status::ok;
             state->sent_any = false; // devices go back to what was in force before the group
-            return accepted(dev_control(ctx, control::group_end, &mask, sizeof mask));
+            return accepted(dev_ask<control::group_end>(ctx, mask));
         case restore:
             next = announce;
             return gs_pop(ctx);

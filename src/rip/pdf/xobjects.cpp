@@ -86,7 +86,7 @@ struct form_frame {
             return gs_restore_to(ctx, nullptr, saved_kind::replay);
         case tell:
             next = done;
-            return is_proxy ? accepted(dev_control(ctx, control::opi_end)) : rip_status::ok;
+            return is_proxy ? accepted(dev_ask<control::opi_end>(ctx)) : rip_status::ok;
         case run_program: {
             next = end_program;
             ignore_dos_chars = ctx->params.ignore_dos_chars;
@@ -130,7 +130,7 @@ struct form_frame {
         const ps_holder opi(ctx, pdf_object_deep_resolve(ctx, state->document, given));
         is_proxy = ps_is_dict(opi.get());
         ps_value dicts[] = {form, opi.get()};
-        return is_proxy ? accepted(dev_control(ctx, control::opi_form, dicts, sizeof dicts)) : rip_status::ok;
+        return is_proxy ? accepted(dev_ask<control::opi_form>(ctx, dicts)) : rip_status::ok;
     }
 
     rip_status set_clip(rip_context* ctx) {
@@ -398,7 +398,7 @@ private:
         const bool in_data = !pdf_is_stream(mask) && ps_is_dict(ps_dict_get(ps_dict_get(dict, "JPXVals"_n), "SMask"_n));
         if (!pdf_is_stream(mask) && !in_data)
             return rip_status::ok;
-        const rip_status answer = dev_control(ctx, control::softmask_handled);
+        const rip_status answer = dev_ask<control::softmask_handled>(ctx);
         if (answer != rip_status::handled)
             return answer;
         RETURN_IF_FAILED(pdf_tell_masked_image(ctx, tr_image_step::mask));

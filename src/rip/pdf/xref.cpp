@@ -333,7 +333,11 @@ private:
                 }
             }
         }
-        return rip_status::ok;
+        // One wrong place loses an object, or takes another for it. A repair finds them all.
+        constexpr int64_t rest = 4096;
+        return ctx->params.repair_broken_pdf && filter_meets_damage_in_rest(ctx, ps_as_file(decoded), rest)
+                   ? rip_status::ioerror
+                   : rip_status::ok;
     }
 
     // ----- where revisions end

@@ -50,8 +50,8 @@ struct raster_backend {
 };
 extern const raster_backend raster_backend_table[]; // ended by an empty row
 
-// Options that hold addresses may come from the host, but never from a program that it runs for somebody else.
-bool output_may_name_memory(const rip_context* ctx);
+// Returns the host's buffer of this number, or null when it has lent none.
+uint8_t* output_host_buffer(const rip_context* ctx, int64_t number);
 
 // Converts rows to the layout of files, in which the first pixel lies in the highest bits and pixels of 24 and 48 bits
 // are packed. `target` holds `rows` rows of (bits * width + 7) / 8 bytes without padding.

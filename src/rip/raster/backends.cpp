@@ -20,7 +20,7 @@ namespace rip {
 
 namespace {
 
-// ";buffers=A,B,C;strides=..." : one item for each plane, or several sets of planes that pages take in turn.
+// ";buffers=0,1,2;strides=..." : one item for each plane, or several sets of planes that pages take in turn.
 struct memory_options {
     std::vector<uint8_t*> buffers;
     std::vector<int> strides, pixel_strides, inverts;
@@ -28,13 +28,12 @@ struct memory_options {
     bool swap_bytes = false;
 };
 
-// Items are converted by the C library, the one that printed them.
-template<class Item> rip_status read_list(std::string_view text, const char* format, std::vector<Item>& items) {
+rip_status read_list(std::string_view text, std::vector<int>& items) {
     items.clear();
     const std::string list(text);
     for (const char* at = list.c_str();;) {
-        Item item{};
-        if (std::sscanf(at, format, &item) != 1)
+        int item = 0;
+        if (std::sscanf(at, "%d", &item) != 1)
             return rip_status::configurationerror;
         items.push_back(item);
         at = std::strchr(at, ',');
@@ -52,17 +51,20 @@ rip_status read_memory_options(rip_context* ctx, const char* text, memory_option
         const auto value_of = [&](std::string_view key) { return option.substr(key.size()); };
         rip_status status = rip_status::ok;
         if (option.starts_with("buffers=")) {
-            std::vector<void*> buffers;
-            status = read_list(value_of("buffers="), "%p", buffers);
+            std::vector<int> numbers;
+            status = read_list(value_of("buffers="), numbers);
             options.buffers.clear();
-            for (void* buffer : buffers)
-                options.buffers.push_back(static_cast<uint8_t*>(buffer));
+            for (int number : numbers) {
+                options.buffers.push_back(output_host_buffer(ctx, number));
+                if (!options.buffers.back())
+                    return rip_status::configurationerror;
+            }
         } else if (option.starts_with("strides=")) {
-            status = read_list(value_of("strides="), "%d", options.strides);
+            status = read_list(value_of("strides="), options.strides);
         } else if (option.starts_with("pstrides=")) {
-            status = read_list(value_of("pstrides="), "%d", options.pixel_strides);
+            status = read_list(value_of("pstrides="), options.pixel_strides);
         } else if (option.starts_with("inverts=")) {
-            status = read_list(value_of("inverts="), "%d", options.inverts);
+            status = read_list(value_of("inverts="), options.inverts);
         } else if (option.starts_with("bits=")) {
             double bits;
             if (ps_parse_option_number(ctx, text + at + 6, &bits))
@@ -172,8 +174,6 @@ public:
 };
 
 rip_status memory_open(rip_context* ctx, const char*, const char* options, std::unique_ptr<raster_output>& output) {
-    if (!output_may_name_memory(ctx))
-        return rip_status::invalidaccess;
     auto made = std::make_unique<memory_output>();
     const rip_status status = read_memory_options(ctx, options, made->options);
     if (status == rip_status::ok)
@@ -275,7 +275,10 @@ rip_status jpeg_open(rip_context*, const char*, const char*, std::unique_ptr<ras
 
 } // namespace
 
-bool output_may_name_memory(const rip_context* ctx) { return !ctx->config->restricted_paths || ctx->dom; }
+uint8_t* output_host_buffer(const rip_context* ctx, int64_t number) {
+    const std::vector<uint8_t*>* buffers = ctx->config->buffers;
+    return buffers && number >= 0 && number < std::ssize(*buffers) ? (*buffers)[static_cast<size_t>(number)] : nullptr;
+}
 
 // ----- planes in files
 

@@ -11,6 +11,12 @@ namespace {
 
 struct BackendTest : GraphicsTest {
     band_writer* w = nullptr;
+    std::vector<uint8_t*> buffers;
+
+    void SetUp() override {
+        GraphicsTest::SetUp();
+        config.buffers = &buffers;
+    }
 
     // A band of 4 x 2 pixels, at the top of a page of 3 rows: 10 11 12 13 / 20 21 22 23.
     void openBand(int bits) {
@@ -33,11 +39,6 @@ struct BackendTest : GraphicsTest {
             if (std::strcmp(row->prefix, "mem") == 0)
                 return row->open(ctx, "mem", options.c_str(), output);
         return rip_status::undefined;
-    }
-    static std::string address(const void* p) {
-        char text[40];
-        std::snprintf(text, sizeof text, "%p", p);
-        return text;
     }
     static std::string hex(const std::vector<uint8_t>& bytes) {
         std::string text;
@@ -65,9 +66,9 @@ TEST_F(BackendTest, hostBuffersGetTheRowsAsTheyAsked) {
     for (const auto& c : cases) {
         openBand(c.bits);
         std::vector<uint8_t> buffer(24);
+        buffers = {buffer.data()};
         std::unique_ptr<raster_output> output;
-        ASSERT_EQ(open("filebandseparation;format=mem;buffers=" + address(buffer.data()) + c.options, output),
-                  rip_status::ok);
+        ASSERT_EQ(open(";buffers=0" + std::string(c.options), output), rip_status::ok);
         std::unique_ptr<raster_plane> plane;
         ASSERT_EQ(output->begin_plane(ctx, {"", 1, rip_status::ok, 4, 3, c.bits, 72, 72}, plane), rip_status::ok);
         EXPECT_EQ(plane->write_rows(ctx, *w, 1, 3), rip_status::ok);
@@ -78,29 +79,31 @@ TEST_F(BackendTest, hostBuffersGetTheRowsAsTheyAsked) {
 
 TEST_F(BackendTest, planesTakeTheBuffersInTurn) {
     openBand(8);
-    std::vector<uint8_t> buffers[2] = {std::vector<uint8_t>(12), std::vector<uint8_t>(12)};
+    std::vector<uint8_t> first(12), second(12);
+    buffers = {first.data(), second.data()};
     std::unique_ptr<raster_output> output;
-    ASSERT_EQ(
-        open(";buffers=" + address(buffers[0].data()) + "," + address(buffers[1].data()) + ";strides=4,4", output),
-        rip_status::ok);
+    ASSERT_EQ(open(";buffers=0,1;strides=4,4", output), rip_status::ok);
     for (int i = 0; i < 3; ++i) {
         std::unique_ptr<raster_plane> plane;
         ASSERT_EQ(output->begin_plane(ctx, {"", 1, rip_status::ok, 4, 3, 8, 72, 72}, plane), rip_status::ok);
         w->buffer[0] = static_cast<uint8_t>(i);
         EXPECT_EQ(plane->write_rows(ctx, *w, 1, 3), rip_status::ok);
     }
-    EXPECT_EQ(buffers[0][0], 2);
-    EXPECT_EQ(buffers[1][0], 1);
+    EXPECT_EQ(first[0], 2);
+    EXPECT_EQ(second[0], 1);
 }
 
 TEST_F(BackendTest, badOptionsAreRefused) {
+    uint8_t pixels[8];
+    buffers = {pixels, pixels};
     std::unique_ptr<raster_output> output;
     for (const char* options :
-         {"", ";strides=4", ";buffers=0x10", ";buffers=0x10;strides=4,", ";buffers=0x10;strides=x",
-          ";buffers=0x10,0x20;strides=4", ";buffers=0x10;strides=4;inverts=1,1", ";buffers=0x10;strides=4;bits=8;bswap",
-          ";buffers=0x10;strides=4;bits=4;pstrides=2", ";buffers=0x10;strides=4;bits=8;pstrides=2;bswap"})
+         {"", ";strides=4", ";buffers=0", ";buffers=0;strides=4,", ";buffers=0;strides=x", ";buffers=0,1;strides=4",
+          ";buffers=0;strides=4;inverts=1,1", ";buffers=0;strides=4;bits=8;bswap",
+          ";buffers=0;strides=4;bits=4;pstrides=2", ";buffers=0;strides=4;bits=8;pstrides=2;bswap",
+          ";buffers=2;strides=4", ";buffers=-1;strides=4"})
         EXPECT_EQ(open(options, output), rip_status::configurationerror) << options;
-    EXPECT_EQ(open(";buffers=0x10;strides=4;bits=8;bswapx", output), rip_status::ok);
+    EXPECT_EQ(open(";buffers=0;strides=4;bits=8;bswapx", output), rip_status::ok);
 }
 
 TEST_F(BackendTest, filesHaveNothingBehindTheLastPixel) {

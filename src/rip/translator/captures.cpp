@@ -190,19 +190,19 @@ rip_status end_form(dev_node* node, display_list*& list) {
     return rip_status::ok;
 }
 
-rip_status form_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
-    switch (code) {
+rip_status form_control(rip_context* ctx, const control_request& request, dev_node* node) {
+    switch (request.code) {
     case control::form_list_begin: {
-        const auto& description = *static_cast<const form_record*>(data);
+        const auto& description = *request.as<control::form_list_begin>();
         capture& form = capture_of(node);
         form.matrix = description.matrix;
         form.head << "/FormType 1 ;/Matrix" << form.matrix << ";/BBox" << xlat_reals{description.bbox} << ";\n";
         return form.head.status();
     }
     case control::form_list_end:
-        return end_form(node, *static_cast<display_list**>(data));
+        return end_form(node, *request.as<control::form_list_end>());
     default:
-        return xlat_dev_control(ctx, code, data, argument, node);
+        return xlat_dev_control(ctx, request, node);
     }
 }
 
@@ -248,14 +248,14 @@ rip_status end_cell(dev_node* node, display_list*& list) {
     return rip_status::ok;
 }
 
-rip_status cell_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
-    switch (code) {
+rip_status cell_control(rip_context* ctx, const control_request& request, dev_node* node) {
+    switch (request.code) {
     case control::pattern_list_begin:
-        return begin_cell(ctx, *static_cast<const pattern_record*>(data), node);
+        return begin_cell(ctx, *request.as<control::pattern_list_begin>(), node);
     case control::pattern_list_end:
-        return end_cell(node, *static_cast<display_list**>(data));
+        return end_cell(node, *request.as<control::pattern_list_end>());
     default:
-        return xlat_dev_control(ctx, code, data, argument, node);
+        return xlat_dev_control(ctx, request, node);
     }
 }
 

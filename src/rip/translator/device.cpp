@@ -85,22 +85,22 @@ rip_status begin_opi_form(xlat_canvas& canvas, const ps_dict* form, const ps_dic
 }
 
 // Returns nothing when the request is not about a canvas.
-std::optional<rip_status> canvas_control(control code, void* data, dev_node* node) {
+std::optional<rip_status> canvas_control(const control_request& request, dev_node* node) {
     const auto canvas = [node]() -> xlat_canvas& { return xlat_canvas_of(node); };
-    switch (code) {
+    switch (request.code) {
     case control::image_rendered_begin:
     case control::image_rendered_end:
-        canvas().image_notices.rendered = code == control::image_rendered_begin;
+        canvas().image_notices.rendered = request.code == control::image_rendered_begin;
         return rip_status::ok;
     case control::image_fragmented_begin:
     case control::image_fragmented_end:
-        canvas().image_notices.fragmented = code == control::image_fragmented_begin;
+        canvas().image_notices.fragmented = request.code == control::image_fragmented_begin;
         return rip_status::ok;
     case control::adapter_last_image:
-        *static_cast<int32_t*>(data) = std::exchange(canvas().image_notices.last_kept, -1);
+        *request.as<control::adapter_last_image>() = std::exchange(canvas().image_notices.last_kept, -1);
         return rip_status::ok;
     case control::adapter_reuse: {
-        const auto* repeat = static_cast<const adapter_image_repeat*>(data);
+        const auto* repeat = request.as<control::adapter_reuse>();
         canvas().image_notices.comes_again = repeat->number == 0;
         return repeat->number == 0 ? rip_status::ok : xlat_repeat_image(canvas(), repeat->number, *repeat->image);
     }
@@ -108,15 +108,15 @@ std::optional<rip_status> canvas_control(control code, void* data, dev_node* nod
         canvas().image_notices = {};
         return rip_status::ok;
     case control::glyph_begin:
-        return xlat_begin_glyph(canvas(), *static_cast<const glyph_bracket*>(data));
+        return xlat_begin_glyph(canvas(), *request.as<control::glyph_begin>());
     case control::glyph_end:
-        return xlat_end_glyph(canvas(), *static_cast<const glyph_bracket*>(data));
+        return xlat_end_glyph(canvas(), *request.as<control::glyph_end>());
     case control::opi_image:
-        return xlat_opi_begin(canvas(), font_dict_entry(static_cast<const ps_value*>(data)->as<ps_dict>(), "OPI"_n),
+        return xlat_opi_begin(canvas(), font_dict_entry(request.as<control::opi_image>()->as<ps_dict>(), "OPI"_n),
                               canvas().ctx->gs->ctm, true);
     case control::opi_form: {
-        const auto* dicts = static_cast<const ps_value*>(data);
-        return begin_opi_form(canvas(), dicts[0].as<ps_dict>(), dicts[1].as<ps_dict>());
+        const auto& [form, opi] = *request.as<control::opi_form>();
+        return begin_opi_form(canvas(), form.as<ps_dict>(), opi.as<ps_dict>());
     }
     case control::opi_end:
         xlat_opi_end(canvas());
@@ -160,27 +160,27 @@ rip_status xlat_dev_close(rip_context* ctx, dev_node* node) {
     return rip_status::ok;
 }
 
-rip_status xlat_dev_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
+rip_status xlat_dev_control(rip_context* ctx, const control_request& request, dev_node* node) {
     if (!node->data)
-        return dev_control_next(ctx, code, data, argument, node->next);
-    switch (code) {
+        return send_control(ctx, request, node->next);
+    switch (request.code) {
     case control::operator_override:
-        return xlat_named_request(node, *static_cast<const ps_value*>(data));
+        return xlat_named_request(node, *request.as<control::operator_override>());
     case control::colour_space_set:
-        return xlat_prepare_space(*xlat_node_of(node).job, *static_cast<const ps_value*>(data));
+        return xlat_prepare_space(*xlat_node_of(node).job, *request.as<control::colour_space_set>());
     case control::colour_capability: // A PDF registers its profiles only when both are affirmed.
     case control::icc_for_cie:
-        *static_cast<int32_t*>(data) = xlat_node_of(node).job->options.icc;
+        *static_cast<int32_t*>(request.data) = xlat_node_of(node).job->options.icc;
         return rip_status::ok;
     case control::icc_register: {
-        auto& profile = *static_cast<icc_registration*>(data);
+        auto& profile = *request.as<control::icc_register>();
         profile.index = xlat_register_profile(*xlat_node_of(node).job,
                                               as_text({profile.bytes, static_cast<size_t>(profile.length)}));
         return rip_status::ok;
     }
     default:
-        const std::optional<rip_status> answer = canvas_control(code, data, node);
-        return answer ? *answer : dev_control_next(ctx, code, data, argument, node->next);
+        const std::optional<rip_status> answer = canvas_control(request, node);
+        return answer ? *answer : send_control(ctx, request, node->next);
     }
 }
 

@@ -29,7 +29,7 @@ xlat_node& xlat_node_attach(dev_node* node, xlat_job& job, xlat_canvas_kind kind
                             bool takes_colour);
 rip_status xlat_dev_close(rip_context* ctx, dev_node* node);
 // Answers the control requests that all of the translator's devices share, and hands the others on.
-rip_status xlat_dev_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node);
+rip_status xlat_dev_control(rip_context* ctx, const control_request& request, dev_node* node);
 
 // Carries out an executable name that no dictionary defines. Returns `ok` if the name is none of the translator's.
 rip_status xlat_named_request(dev_node* node, ps_value name);

@@ -100,15 +100,15 @@ rip_status stand_in(rip_context* ctx, xlat_node& own, bool wanted) {
 
 // ----- operations
 
-rip_status page_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
+rip_status page_control(rip_context* ctx, const control_request& request, dev_node* node) {
     xlat_node& own = xlat_node_of(node);
     xlat_job& job = *own.job;
-    switch (code) {
+    switch (request.code) {
     case control::make_page_params:
-        *static_cast<ps_dict**>(data) = make_page_params(ctx, job.options);
-        return *static_cast<ps_dict**>(data) ? rip_status::ok : rip_status::VMerror;
+        *request.as<control::make_page_params>() = make_page_params(ctx, job.options);
+        return *request.as<control::make_page_params>() ? rip_status::ok : rip_status::VMerror;
     case control::device_keys:
-        return data ? take_device_keys(ctx, job, static_cast<ps_dict*>(data)) : rip_status::ok;
+        return request.data ? take_device_keys(ctx, job, request.as<control::device_keys>()) : rip_status::ok;
     case control::deactivate:
         return stand_in(ctx, own, false);
     case control::page_start:
@@ -116,24 +116,24 @@ rip_status page_control(rip_context* ctx, control code, void* data, int64_t argu
         xlat_discard_page(job);
         return stand_in(ctx, own, true);
     case control::marks_end:
-        job.holds_pages = argument == 0;
-        if (argument != 0) // from setpagedevice
+        job.holds_pages = *request.as<control::marks_end>() == 0;
+        if (!job.holds_pages) // from setpagedevice
             xlat_note_default_halftone(job);
         return rip_status::ok;
     case control::page_output:
         job.holds_pages = false;
-        return xlat_showpage(job, static_cast<int32_t>(argument));
+        return xlat_showpage(job, *request.as<control::page_output>());
     case control::pdf_permissions:
-        job.encrypted_source |= data && *static_cast<const int32_t*>(data) != -1;
+        job.encrypted_source |= *request.as<control::pdf_permissions>() != -1;
         return rip_status::ok;
     case control::transparency_params:
-        job.page_is_transparent |= data && !tr_is_plain(*static_cast<const tr_params*>(data));
+        job.page_is_transparent |= !tr_is_plain(*request.as<control::transparency_params>());
         return rip_status::ok;
     case control::softmask_handled:
         job.page_is_transparent = true;
         return rip_status::ok;
     default:
-        return xlat_dev_control(ctx, code, data, argument, node);
+        return xlat_dev_control(ctx, request, node);
     }
 }
 

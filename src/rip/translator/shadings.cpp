@@ -130,7 +130,7 @@ struct drawing_frame {
         RETURN_IF_FAILED(gs_push(ctx));
         saved = true;
         RETURN_IF_FAILED(dev_push(ctx, pattern_device));
-        RETURN_IF_FAILED(dev_control(ctx, control::pattern_colour, pattern));
+        RETURN_IF_FAILED(send_control(ctx, {control::pattern_colour, pattern, 0}));
         RETURN_IF_FAILED(send_filled_path(ctx, path, rule));
         return rip_status::again;
     }

@@ -123,7 +123,7 @@ std::span<const ps_value> colorants_of(int32_t family) {
 std::span<const ps_value> profiled_colorants(rip_context* ctx) {
     const page_params* page = ctx->gs->page_device;
     profile_query output{0, 0, -1};
-    if (!page || failed(dev_control(ctx, control::final_profile, &output, sizeof output)) || output.index <= 0 ||
+    if (!page || failed(dev_ask<control::final_profile>(ctx, output)) || output.index <= 0 ||
         page->separation_names.size() < static_cast<size_t>(output.family))
         return {};
     return {page->separation_names.data(), static_cast<size_t>(output.family)};
@@ -194,22 +194,22 @@ bool tr_has_foreign_colours(rip_context* ctx, const tr_group_params& group) {
     request.output = converted.data();
     request.source_bits = request.output_bits = 16;
     request.count = points;
-    if (failed(dev_control(ctx, control::colour_convert, &request, sizeof request)) || !request.chosen_output_family)
+    if (failed(dev_ask<control::colour_convert>(ctx, request)) || !request.chosen_output_family)
         return false;
     return !std::ranges::equal(levels, converted,
                                [](uint16_t a, uint16_t b) { return std::abs(a - b) <= most_difference; });
 }
 
-void tr_open_spaces::follow(rip_context* ctx, control request, const void* data, int64_t size) {
-    if (request == control::transparency_params && size == sizeof(tr_params))
-        is_translucent = !tr_is_plain(*static_cast<const tr_params*>(data));
-    if (request == control::softmasked_image && size == sizeof(tr_image_step))
-        has_masked_image = *static_cast<const tr_image_step*>(data) != tr_image_step::end;
-    if (request == control::group_end && !groups.empty()) {
+void tr_open_spaces::follow(rip_context* ctx, const control_request& request) {
+    if (const auto* params = request.as<control::transparency_params>())
+        is_translucent = !tr_is_plain(*params);
+    if (const auto* step = request.as<control::softmasked_image>())
+        has_masked_image = *step != tr_image_step::end;
+    if (request.code == control::group_end && !groups.empty()) {
         is_translucent = groups.back().had_translucent_marks;
         groups.pop_back();
     }
-    const tr_group_params* begun = tr_begun_group(request, data, size);
+    const auto* begun = request.as<control::group_begin>();
     if (!begun)
         return;
     const bool is_mask = begun->flags & tr_group_softmask;
@@ -361,7 +361,7 @@ compositor::compositor(rip_context* ctx, page_output& output) : cover{}, page(ou
         std::ranges::find_if(own->all, [&own](const auto& c) { return own->is_spot(c) || c.index < 0; }) -
         own->all.begin());
     own->profile = -1;
-    static_cast<void>(dev_control(ctx, control::light_inks, &own->light_inks, sizeof own->light_inks));
+    static_cast<void>(dev_ask<control::light_inks>(ctx, own->light_inks));
     colours_come_in = own.get();
     spaces.push_back(std::move(own));
 }
@@ -380,7 +380,7 @@ void compositor::start(rip_context* ctx, bool over_marks) {
         spare.push_back(std::move(pop_layer()->memory));
     colours_come_in = spaces.front().get();
     come_by_formula = false;
-    static_cast<void>(dev_control(ctx, control::front_converter_off)); // the last page may have broken off
+    static_cast<void>(dev_ask<control::front_converter_off>(ctx)); // the last page may have broken off
 
     const band_writer* first = page.writers.front();
     band = {first->x0, first->x1, first->y0, first->y1};
@@ -470,7 +470,7 @@ const compositor::channels& compositor::space_of(rip_context* ctx, int32_t famil
     const bool is_device = profile <= 0;
     if (is_device) {
         profile_query query{0, 0, -1};
-        if (!failed(dev_control(ctx, process.usual_profile, &query, sizeof query)))
+        if (!failed(send_control(ctx, {process.usual_profile, &query, sizeof query})))
             profile = query.index;
     }
     for (const auto& s : spaces)
@@ -501,9 +501,9 @@ rip_status compositor::use_space(rip_context* ctx) {
     if (wanted == std::exchange(colours_come_in, wanted) && by_formula == was_by_formula)
         return rip_status::ok;
     if (wanted == spaces.front().get() && !by_formula)
-        return dev_control(ctx, control::front_converter_off);
+        return dev_ask<control::front_converter_off>(ctx);
     tr_blend_space space{wanted->family, wanted->profile, by_formula};
-    return dev_control(ctx, control::front_converter_on, &space, sizeof space);
+    return dev_ask<control::front_converter_on>(ctx, space);
 }
 
 void compositor::push_layer(const pixel_box& box, bool isolated, bool knockout, const channels& space) {
@@ -655,7 +655,7 @@ rip_status compositor::convert(rip_context* ctx, const layer& group, const layer
         request.source_profile = -1;
     rip_status status = rip_status::ok;
     if (!into.is_in_mask)
-        status = dev_control(ctx, control::colour_convert, &request, sizeof request);
+        status = dev_ask<control::colour_convert>(ctx, request);
     if (!failed(status) && !request.chosen_output_family) { // nobody manages colours
         cms_profile_table none;
         status = cms_convert(ctx, none, request);
@@ -927,34 +927,26 @@ rip_status compositor::masked_image(rip_context* ctx, tr_image_step step) {
     return rip_status::ok;
 }
 
-rip_status compositor::control(rip_context* ctx, rip::control request, const void* data, int64_t size) {
-    open_spaces.follow(ctx, request, data, size);
-    switch (request) {
+rip_status compositor::control(rip_context* ctx, const control_request& request) {
+    open_spaces.follow(ctx, request);
+    switch (request.code) {
     case control::transparency_params:
-        if (!data || size != sizeof(tr_params))
-            return rip_status::rangecheck;
-        set_params(*static_cast<const tr_params*>(data));
+        set_params(*request.as<control::transparency_params>());
         break;
     case control::group_begin:
-        if (!data || size != sizeof(tr_group_params))
-            return rip_status::rangecheck;
-        return begin_group(ctx, *static_cast<const tr_group_params*>(data), open_spaces.innermost().is_page,
+        return begin_group(ctx, *request.as<control::group_begin>(), open_spaces.innermost().is_page,
                            open_spaces.innermost().has_own_space);
     case control::group_end:
-        return end_group(ctx, data && size == sizeof(int32_t) ? *static_cast<const int32_t*>(data) : 0);
+        return end_group(ctx, request.data ? *request.as<control::group_end>() : 0);
     case control::softmasked_image:
-        if (!data || size != sizeof(tr_image_step))
-            return rip_status::rangecheck;
-        return masked_image(ctx, *static_cast<const tr_image_step*>(data));
+        return masked_image(ctx, *request.as<control::softmasked_image>());
     case control::cells_begin:
         return begin_cells();
     case control::cells_end:
-        end_cells(*static_cast<const tr_repeated_cells*>(data));
+        end_cells(*request.as<control::cells_end>());
         break;
     case control::softmask_transfer:
-        if (!data || size != sizeof top()->transfer)
-            return rip_status::rangecheck;
-        std::memcpy(top()->transfer, data, sizeof top()->transfer);
+        std::ranges::copy(*request.as<control::softmask_transfer>(), top()->transfer);
         top()->has_transfer = true;
         break;
     default:

@@ -39,7 +39,7 @@ public:
         spaces.page_group_seen = true;
         return spaces;
     }
-    void follow(rip_context* ctx, control request, const void* data, int64_t size);
+    void follow(rip_context* ctx, const control_request& request);
     // `rangecheck` stands for the alternate colour.
     rip_status answer(rip_context* ctx, const colorant_query& query) const;
 
@@ -93,7 +93,7 @@ public:
     // backdrop.
     void start(rip_context* ctx, bool over_marks);
     bool active = false; // It is true from `start` to `finish`.
-    rip_status control(rip_context* ctx, rip::control request, const void* data, int64_t size);
+    rip_status control(rip_context* ctx, const control_request& request);
     tr_open_spaces open_spaces;
     // Puts the result into the page's planes.
     rip_status finish(rip_context* ctx);

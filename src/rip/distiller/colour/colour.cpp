@@ -109,23 +109,24 @@ void fill_slots(dev_class& device) {
     };
 }
 
-std::optional<rip_status> colour_control(dist_content& content, control code, void* data, int64_t) {
+std::optional<rip_status> colour_control(dist_content& content, const control_request& request) {
     if (!content.ctx->dom && content.state.writer) {
-        if (code == control::colour_capability || code == control::icc_for_cie) { // A PDF page asks for both.
-            *static_cast<int32_t*>(data) = 1;
+        if (request.code == control::colour_capability ||
+            request.code == control::icc_for_cie) { // A PDF page asks for both.
+            *static_cast<int32_t*>(request.data) = 1;
             return rip_status::ok;
         }
-        if (code == control::icc_register) {
-            auto& profile = *static_cast<icc_registration*>(data);
-            if (profile.length >= 128) // the length of its header
-                profile.index = dist_profile_register(
-                    content.state, {reinterpret_cast<const char*>(profile.bytes), static_cast<size_t>(profile.length)});
+        if (auto* profile = request.as<control::icc_register>()) {
+            if (profile->length >= 128) // the length of its header
+                profile->index = dist_profile_register(content.state, {reinterpret_cast<const char*>(profile->bytes),
+                                                                       static_cast<size_t>(profile->length)});
             return rip_status::ok;
         }
     }
-    if (code != control::colour_space_set || !content.state.writer)
+    const auto* space = request.as<control::colour_space_set>();
+    if (!space || !content.state.writer)
         return std::nullopt;
-    return dist_cspace_prepare(content.state, *static_cast<const ps_value*>(data));
+    return dist_cspace_prepare(content.state, *space);
 }
 
 const dist_device_row colour_devices[] = {{"@patterndisplaylist", dist_pattern_device}, {}};

@@ -107,18 +107,18 @@ rip_status dist_pattern_open(rip_context* ctx, dev_node* node) {
     return rip_status::ok;
 }
 
-rip_status dist_pattern_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
-    switch (code) {
+rip_status dist_pattern_control(rip_context* ctx, const control_request& request, dev_node* node) {
+    switch (request.code) {
     case control::pattern_list_begin:
-        dist_content_of(node).colour_allowed = static_cast<const pattern_record*>(data)->tiling->paint_type == 1;
+        dist_content_of(node).colour_allowed = request.as<control::pattern_list_begin>()->tiling->paint_type == 1;
         return rip_status::ok;
     case control::pattern_list_end:
-        return end_cell(dist_own_content(node), *static_cast<display_list**>(data));
+        return end_cell(dist_own_content(node), *request.as<control::pattern_list_end>());
     case control::list_is_pattern:
     case control::list_clip:
         return rip_status::ok;
     default:
-        return dist_dev_control(ctx, code, data, argument, node);
+        return dist_dev_control(ctx, request, node);
     }
 }
 

@@ -46,6 +46,7 @@ struct dist_ext_state {
     ps_value rendering_intent{rip_status::ok}, black_point{rip_status::ok};
     const dist_dict* rendering = nullptr; // See dist_rendering_entries.
     tr_params transparency;
+    bool masks_with_transfer = false; // The last soft mask that was set has a transfer function.
 };
 
 // Lengths are in the units that were in force when they were written. A negative number means "unknown".
@@ -163,7 +164,7 @@ dist_content& dist_own_content(const dev_node* node);
 rip_path* dist_node_path(const dev_node* node);
 // Returns the content of the first distiller device from `node` on, or null when there is no such device.
 dist_content* dist_chain_content(const dev_node* node);
-rip_status dist_dev_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node);
+rip_status dist_dev_control(rip_context* ctx, const control_request& request, dev_node* node);
 
 // ----- marks
 

@@ -63,10 +63,11 @@ rip_status close_page_node(rip_context* ctx, dev_node* node) {
 // ----- control requests
 
 // Answers the requests about the page as a whole, and nothing to any other.
-std::optional<rip_status> page_control(dist_state& state, control code, void* data, int64_t argument) {
-    switch (code) {
+std::optional<rip_status> page_control(dist_state& state, const control_request& request) {
+    switch (request.code) {
     case control::marks_end:
-        state.page->holds_pages = argument == 0; // The job has shown a page, unless its device is only set up.
+        state.page->holds_pages =
+            *request.as<control::marks_end>() == 0; // The job has shown a page, unless its device is only set up.
         return std::nullopt;
     case control::page_output:
         return dist_showpage(state, state.ctx->gs->page_device->page_count - 1, dist_page_reason::shown);
@@ -77,32 +78,32 @@ std::optional<rip_status> page_control(dist_state& state, control code, void* da
         dist_page_reset(state);
         return rip_status::ok;
     case control::pdf_permissions: // A document that forbids anything is not copied.
-        return data && *static_cast<const int32_t*>(data) == -1 ? rip_status::ok : rip_status::invalidaccess;
+        return *request.as<control::pdf_permissions>() == -1 ? rip_status::ok : rip_status::invalidaccess;
     case control::adapter_rotation:
-        state.part<dist_page_hints>().rotation = *static_cast<const int32_t*>(data);
+        state.part<dist_page_hints>().rotation = *request.as<control::adapter_rotation>();
         return rip_status::ok;
     case control::adapter_orientation:
-        state.part<dist_page_hints>().quarter_turns = *static_cast<const int32_t*>(data);
+        state.part<dist_page_hints>().quarter_turns = *request.as<control::adapter_orientation>();
         return rip_status::ok;
     case control::adapter_offset:
-        return data ? dist_page_offset(state, *static_cast<const device_point*>(data)) : rip_status::typecheck;
+        return dist_page_offset(state, *request.as<control::adapter_offset>());
     default:
         return std::nullopt;
     }
 }
 
-std::optional<rip_status> content_control(dist_content& content, control code, void* data) {
-    switch (code) {
+std::optional<rip_status> content_control(dist_content& content, const control_request& request) {
+    switch (request.code) {
     case control::operator_override:
-        return dist_request_dispatch(content, *static_cast<const ps_value*>(data));
+        return dist_request_dispatch(content, *request.as<control::operator_override>());
     case control::transparency_params:
-        return data ? dist_transparency_params(content, *static_cast<const tr_params*>(data)) : rip_status::typecheck;
+        return dist_transparency_params(content, *request.as<control::transparency_params>());
     case control::black_point_mode:
-        if (const ps_value name = *static_cast<const ps_value*>(data); dist_compat_level(content.state) == 20)
+        if (const ps_value name = *request.as<control::black_point_mode>(); dist_compat_level(content.state) == 20)
             content.black_point = name == "ON"_n || name == "OFF"_n ? name : ps_value(rip_status::ok);
         return rip_status::ok;
     case control::adapter_matrix: // The stream has no matrix in force but its first one.
-        *static_cast<rip_matrix*>(data) = content.to_device;
+        *request.as<control::adapter_matrix>() = content.to_device;
         return rip_status::handled;
     default:
         return std::nullopt;
@@ -149,17 +150,17 @@ void dist_node_attach(dev_node* node, std::unique_ptr<dist_content> content) {
     node->data = new node_data{nullptr, std::move(content)};
 }
 
-rip_status dist_dev_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
-    if (code == control::gsaved || !node->data)
-        return dev_control_next(ctx, code, data, argument, node->next);
+rip_status dist_dev_control(rip_context* ctx, const control_request& request, dev_node* node) {
+    if (request.code == control::gsaved || !node->data)
+        return send_control(ctx, request, node->next);
     for (const dist_area* area : dist_areas())
         if (area->control)
-            if (const std::optional<rip_status> answer = area->control(dist_content_of(node), code, data, argument))
+            if (const std::optional<rip_status> answer = area->control(dist_content_of(node), request))
                 return *answer;
-    std::optional<rip_status> answer = content_control(dist_content_of(node), code, data);
+    std::optional<rip_status> answer = content_control(dist_content_of(node), request);
     if (!answer && data_of(node).state)
-        answer = page_control(*data_of(node).state, code, data, argument);
-    return answer ? *answer : dev_control_next(ctx, code, data, argument, node->next);
+        answer = page_control(*data_of(node).state, request);
+    return answer ? *answer : send_control(ctx, request, node->next);
 }
 
 dev_class dist_capture_class(const char* name) {

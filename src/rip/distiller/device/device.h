@@ -36,6 +36,7 @@ rip_status dist_rendering_change(dist_state& state, const dist_dict* in_force, c
 // they are opaque or knock each other out. The stroke's opacity need not be in force yet.
 bool dist_stroke_joins_fill(dist_content& content);
 // Defines a soft mask that transparency parameters can name from now on. It lies where `to_device` puts its form.
+rip_status dist_soft_mask_define(dist_state& state, int32_t id, dist_dict mask, const rip_matrix& to_device);
 void dist_soft_mask_define(dist_state& state, int32_t id, dist_object& mask, const rip_matrix& to_device);
 rip_status dist_transparency_params(dist_content& content, const tr_params& params);
 

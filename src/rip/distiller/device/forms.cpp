@@ -96,10 +96,7 @@ rip_status dist_form_paint(dist_content& content, dist_form& form, const rip_mat
     if (form.soft_mask_id > 0) {
         dist_dict entries = form.soft_mask;
         entries["G"] = form.object;
-        dist_object* mask = nullptr;
-        RETURN_IF_FAILED(dist_obj_shared(content.state, std::move(entries), mask));
-        dist_soft_mask_define(content.state, form.soft_mask_id, *mask, user_space);
-        return rip_status::ok;
+        return dist_soft_mask_define(content.state, form.soft_mask_id, std::move(entries), user_space);
     }
     auto [x0, y0, x1, y1] = form.bbox;
     if (mtx_transform_rect(to_device, x0, y0, x1, y1) && dist_clipped_away(content, {x0, x1, y0, y1}))
@@ -285,20 +282,20 @@ rip_status end_capture(dist_content& content, display_list*& list) {
     return rip_status::ok;
 }
 
-rip_status capture_control(rip_context* ctx, control code, void* data, int64_t argument, dev_node* node) {
-    switch (code) {
+rip_status capture_control(rip_context* ctx, const control_request& request, dev_node* node) {
+    switch (request.code) {
     case control::form_list_begin:
-        return begin_capture(dist_own_content(node), *static_cast<const form_record*>(data));
+        return begin_capture(dist_own_content(node), *request.as<control::form_list_begin>());
     case control::form_list_end:
-        return end_capture(dist_own_content(node), *static_cast<display_list**>(data));
+        return end_capture(dist_own_content(node), *request.as<control::form_list_end>());
     case control::adapter_form:
-        *static_cast<dist_form**>(data) = dist_own_content(node).part<capture>().form.lock().get();
+        *request.as<control::adapter_form>() = dist_own_content(node).part<capture>().form.lock().get();
         return rip_status::handled;
     case control::list_clip:
     case control::list_identity:
         return rip_status::ok;
     default:
-        return dist_dev_control(ctx, code, data, argument, node);
+        return dist_dev_control(ctx, request, node);
     }
 }
 
@@ -313,11 +310,11 @@ const dist_device_row form_devices[] = {
     {},
 };
 
-std::optional<rip_status> form_control(dist_content& content, control code, void* data, int64_t) {
-    if (code != control::adapter_form_place)
+std::optional<rip_status> form_control(dist_content& content, const control_request& request) {
+    const auto* placement = request.as<control::adapter_form_place>();
+    if (!placement)
         return std::nullopt;
-    const auto* placement = static_cast<const dist_form_placement*>(data);
-    if (!placement || !placement->form)
+    if (!placement->form)
         return rip_status::typecheck;
     RETURN_IF_FAILED(dist_form_paint(content, *placement->form, placement->to_device));
     return rip_status::handled;

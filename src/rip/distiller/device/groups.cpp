@@ -165,31 +165,32 @@ rip_status set_backdrop(dist_content& content, group_form& group) {
 }
 
 // The page model's adapter tells only of paths that are filled and stroked as one object.
-bool is_object_of_model(dist_content& content, control code, const void* data) {
-    if (code == control::group_begin)
-        return static_cast<const tr_group_params*>(data)->flags & tr_group_of_object;
-    return code == control::group_end && owner_of_group(content);
+bool is_object_of_model(dist_content& content, const control_request& request) {
+    if (const auto* begun = request.as<control::group_begin>())
+        return begun->flags & tr_group_of_object;
+    return request.code == control::group_end && owner_of_group(content);
 }
 
-std::optional<rip_status> group_control(dist_content& content, control code, void* data, int64_t) {
-    if (content.ctx->dom && !is_object_of_model(content, code, data))
+std::optional<rip_status> group_control(dist_content& content, const control_request& request) {
+    if (content.ctx->dom && !is_object_of_model(content, request))
         return std::nullopt;
     group_form* group = content.find_part<group_form>();
-    switch (code) {
+    switch (request.code) {
     case control::grestored:
         if (!content.ctx->in_pdf_job)
             RETURN_IF_FAILED(end_abandoned_groups(content));
         return std::nullopt;
     case control::group_begin:
-        return begin_group(content, *static_cast<const tr_group_params*>(data));
+        return begin_group(content, *request.as<control::group_begin>());
     case control::group_end:
-        return end_group(content, static_cast<const int32_t*>(data));
+        return end_group(content, request.as<control::group_end>());
     case control::group_colour:
-        return group ? dist_colour_space_value(content, static_cast<const colour_record*>(data)->space,
+        return group ? dist_colour_space_value(content, request.as<control::group_colour>()->space,
                                                group->attributes["CS"])
                      : rip_status::ok;
     case control::softmask_transfer_function:
-        return group ? set_transfer(content, *group, *static_cast<const function_record*>(data)->body) : rip_status::ok;
+        return group ? set_transfer(content, *group, *request.as<control::softmask_transfer_function>()->body)
+                     : rip_status::ok;
     case control::group_backdrop_done:
         return group ? set_backdrop(content, *group) : rip_status::handled;
     case control::softmask_handled:
@@ -266,9 +267,7 @@ rip_status dist_group_finish(dist_content& outer, dist_content& form) {
     RETURN_IF_FAILED(dist_form_write(state, object));
     if (group->is_mask) {
         group->mask["G"] = object;
-        dist_object* mask = nullptr;
-        RETURN_IF_FAILED(dist_obj_shared(state, std::move(group->mask), mask));
-        dist_soft_mask_define(state, group->mask_id, *mask, form.to_device);
+        RETURN_IF_FAILED(dist_soft_mask_define(state, group->mask_id, std::move(group->mask), form.to_device));
         return rip_status::handled;
     }
     RETURN_IF_FAILED(dist_mark_begin(outer));

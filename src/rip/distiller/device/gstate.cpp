@@ -48,6 +48,7 @@ struct soft_masks {
     struct mask {
         dist_object* object;
         rip_matrix to_device;
+        bool has_transfer;
     };
     std::map<int32_t, mask> by_id;
 };
@@ -152,6 +153,15 @@ dist_dict ext_state_difference(dist_content& content, const dist_ext_state& want
     return dict;
 }
 
+rip_status emit_ext_state(dist_content& content, dist_dict entries) {
+    entries["Type"] = dist_name{"ExtGState"};
+    dist_object* object = nullptr;
+    RETURN_IF_FAILED(dist_obj_shared(content.state, std::move(entries), object));
+    dist_emit_resource(content, dist_resource::ext_gstate, *object, "GS");
+    dist_emit(content, " gs\n");
+    return rip_status::ok;
+}
+
 rip_status dist_extgstate_sync(dist_content& content, dist_paint paint) {
     dist_ext_state wanted;
     RETURN_IF_FAILED(wanted_ext_state(content, paint, wanted));
@@ -161,9 +171,15 @@ rip_status dist_extgstate_sync(dist_content& content, dist_paint paint) {
 
     // A soft mask lies in the coordinates that are in force when it is set.
     rip_matrix mask_place;
-    if (dict.get("SMask").object())
-        mask_place =
-            dist_to_stream(content, content.state.part<soft_masks>().by_id[wanted.transparency.soft_mask].to_device);
+    bool drops_transfer = false;
+    if (dict.get("SMask").object()) {
+        const soft_masks::mask& mask = content.state.part<soft_masks>().by_id[wanted.transparency.soft_mask];
+        mask_place = dist_to_stream(content, mask.to_device);
+        wanted.masks_with_transfer = mask.has_transfer;
+        drops_transfer = content.emitted.ext.masks_with_transfer && !mask.has_transfer;
+    } else if (dict.has("SMask")) {
+        wanted.masks_with_transfer = false;
+    }
     // Glyphs of one text object would knock each other out.
     if (!tr_is_plain(wanted.transparency) || !tr_is_plain(content.emitted.ext.transparency)) {
         if (!content.knocks_out || !mtx_is_identity(mask_place))
@@ -171,12 +187,10 @@ rip_status dist_extgstate_sync(dist_content& content, dist_paint paint) {
         content.seen.transparency = true;
     }
 
-    dict["Type"] = dist_name{"ExtGState"};
-    dist_object* object = nullptr;
-    RETURN_IF_FAILED(dist_obj_shared(content.state, std::move(dict), object));
+    if (drops_transfer) // Some readers would apply the transfer function of the mask before to this one, too.
+        RETURN_IF_FAILED(emit_ext_state(content, {{"SMask", dist_name{"None"}}}));
     dist_emit_concat_matrix(content, mask_place);
-    dist_emit_resource(content, dist_resource::ext_gstate, *object, "GS");
-    dist_emit(content, " gs\n");
+    RETURN_IF_FAILED(emit_ext_state(content, std::move(dict)));
     mtx_invert(mask_place, rip_matrix(mask_place));
     dist_emit_concat_matrix(content, mask_place);
     content.emitted.ext = wanted;
@@ -307,8 +321,16 @@ void dist_line_style_sync(dist_content& content, float scale, std::optional<floa
     }
 }
 
+rip_status dist_soft_mask_define(dist_state& state, int32_t id, dist_dict mask, const rip_matrix& to_device) {
+    const bool has_transfer = mask.has("TR");
+    dist_object* object = nullptr;
+    RETURN_IF_FAILED(dist_obj_shared(state, std::move(mask), object));
+    state.part<soft_masks>().by_id[id] = {object, to_device, has_transfer};
+    return rip_status::ok;
+}
+
 void dist_soft_mask_define(dist_state& state, int32_t id, dist_object& mask, const rip_matrix& to_device) {
-    state.part<soft_masks>().by_id[id] = {&mask, to_device};
+    state.part<soft_masks>().by_id[id] = {&mask, to_device, true};
 }
 
 rip_status dist_transparency_params(dist_content& content, const tr_params& params) {

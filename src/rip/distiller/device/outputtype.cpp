@@ -117,16 +117,16 @@ rip_status dist_params_hook(dist_state& state, const medium& sheet, ps_dict* key
     return pd_device_box(ctx, &page);
 }
 
-rip_status distpage_control(rip_context* ctx, control code, void* data, int64_t, dev_node* node) {
-    switch (code) {
+rip_status distpage_control(rip_context* ctx, const control_request& request, dev_node* node) {
+    switch (request.code) {
     case control::make_page_params:
-        *static_cast<ps_dict**>(data) = dist_make_params(ctx, node->state<medium>());
-        return *static_cast<ps_dict**>(data) ? rip_status::ok : rip_status::VMerror;
+        *request.as<control::make_page_params>() = dist_make_params(ctx, node->state<medium>());
+        return *request.as<control::make_page_params>() ? rip_status::ok : rip_status::VMerror;
     case control::device_keys:
         if (dist_content* content = ctx->distiller ? nullptr : dist_chain_content(ctx->gs->device_chain))
             dist_stand_in(content->state, true);
         return ctx->distiller
-                   ? dist_params_hook(*dist_state_of(ctx), node->state<medium>(), static_cast<ps_dict*>(data))
+                   ? dist_params_hook(*dist_state_of(ctx), node->state<medium>(), request.as<control::device_keys>())
                    : rip_status::configurationerror;
     default:
         return rip_status::ok;

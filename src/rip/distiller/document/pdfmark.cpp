@@ -343,10 +343,10 @@ rip_status dist_pdfmark(dist_content& content) {
     return ps_push_frame<file_mark_frame>(ctx, 0, name) ? rip_status::again : rip_status::execstackoverflow;
 }
 
-std::optional<rip_status> watch_control(dist_content& content, control code, void* data, int64_t) {
-    if (code == control::adapter_marked_content)
-        return dist_adapter_marks(content, *static_cast<const adapter_marks*>(data));
-    if (code == control::grestored)
+std::optional<rip_status> watch_control(dist_content& content, const control_request& request) {
+    if (const auto* marks = request.as<control::adapter_marked_content>())
+        return dist_adapter_marks(content, *marks);
+    if (request.code == control::grestored)
         dist_transparency_restore(content);
     return std::nullopt;
 }

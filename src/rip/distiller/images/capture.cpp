@@ -189,14 +189,12 @@ void fill_slots(dev_class& device) {
 
 // ----- requests
 
-rip_status write_whole(dist_content& content, control code, const void* data) {
-    if (!data)
-        return rip_status::typecheck;
+rip_status write_whole(dist_content& content, const control_request& request) {
     if (content.part<open_image>().capture)
         return rip_status::limitcheck;
-    if (code == control::adapter_reuse)
-        return dist_image_paint_again(content, *static_cast<const adapter_image_repeat*>(data));
-    const auto& encoded = *static_cast<const dist_encoded_image*>(data);
+    if (const auto* repeat = request.as<control::adapter_reuse>())
+        return dist_image_paint_again(content, *repeat);
+    const auto& encoded = *request.as<control::image_encoded>();
     dist_last_image(content.state) = -1;
     return is_unseen(content, encoded.image) ? rip_status::ok : dist_image_write_encoded(content, encoded);
 }
@@ -248,9 +246,9 @@ void take_masked_image(dist_content& content, tr_image_step step) {
         requests.soft_mask = last;
 }
 
-std::optional<rip_status> image_control(dist_content& content, control code, void* data, int64_t argument) {
+std::optional<rip_status> image_control(dist_content& content, const control_request& request) {
     const auto requests = [&content]() -> dist_image_requests& { return content.part<dist_image_requests>(); };
-    switch (code) {
+    switch (request.code) {
     case control::image_one_bit_black:
         requests().monochrome = true;
         break;
@@ -264,32 +262,30 @@ std::optional<rip_status> image_control(dist_content& content, control code, voi
         requests().is_soft_mask = true;
         break;
     case control::adapter_softmask:
-        requests().soft_mask = *static_cast<const int32_t*>(data);
+        requests().soft_mask = *request.as<control::adapter_softmask>();
         break;
     case control::softmasked_image:
-        take_masked_image(content, *static_cast<const tr_image_step*>(data));
+        take_masked_image(content, *request.as<control::softmasked_image>());
         break;
     case control::adapter_image_dictionary:
-        return merge_host_entries(content.state, data, requests().entries);
+        return merge_host_entries(content.state, request.data, requests().entries);
     case control::adapter_mask_dictionary:
-        return merge_host_entries(content.state, data, requests().mask_entries);
+        return merge_host_entries(content.state, request.data, requests().mask_entries);
     case control::adapter_optional_content:
-        return put_layers(content.state, data, requests().entries);
+        return put_layers(content.state, request.data, requests().entries);
     case control::adapter_alternates:
-        return put_alternates(content.state,
-                              {static_cast<const adapter_alternate*>(data), static_cast<size_t>(argument)},
-                              requests().entries);
+        return put_alternates(content.state, *request.as<control::adapter_alternates>(), requests().entries);
     case control::adapter_image_done:
         requests() = {};
         break;
     case control::adapter_last_image: {
-        int32_t &number = *static_cast<int32_t*>(data), &last = dist_last_image(content.state);
+        int32_t &number = *request.as<control::adapter_last_image>(), &last = dist_last_image(content.state);
         number = number == -1 ? std::exchange(last, -1) : last;
         break;
     }
     case control::image_encoded:
     case control::adapter_reuse:
-        return write_whole(content, code, data);
+        return write_whole(content, request);
     default:
         return std::nullopt;
     }

@@ -292,15 +292,14 @@ rip_status begin_drawn_glyph(dist_content& content, const glyph_bracket& bracket
     return rip_status::ok;
 }
 
-std::optional<rip_status> text_control(dist_content& content, control code, void* data, int64_t) {
-    const auto* bracket = static_cast<const glyph_bracket*>(data);
-    if (code == control::glyph_begin)
+std::optional<rip_status> text_control(dist_content& content, const control_request& request) {
+    if (const auto* bracket = request.as<control::glyph_begin>())
         return begin_drawn_glyph(content, *bracket);
-    if (code == control::glyph_end) {
+    if (const auto* bracket = request.as<control::glyph_end>()) {
         const rip_status status = leave_glyph_in_place(content, *bracket);
         return failed(status) ? status : dist_type3_glyph_end(content, *bracket);
     }
-    if (code == control::adapter_text_end) {
+    if (request.code == control::adapter_text_end) {
         dist_text_complete(content);
         return rip_status::ok;
     }

@@ -75,6 +75,16 @@ uint32_t sfnt_file::checksum(uint32_t tag) const {
     return found == rows.end() ? 0 : found->checksum;
 }
 
+bool sfnt_file::has_checksum(uint32_t tag) const {
+    uint32_t sum = 0;
+    int shift = 24;
+    for (const uint8_t byte : table(tag)) {
+        sum += uint32_t{byte} << shift;
+        shift = (shift + 24) % 32;
+    }
+    return sum == checksum(tag);
+}
+
 const cmap_entry* sfnt_file::find_cmap(uint32_t platform, uint32_t encoding) const {
     for (const cmap_entry& e : maps)
         if (e.platform == platform && e.encoding == encoding)
