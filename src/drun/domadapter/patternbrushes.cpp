@@ -384,12 +384,12 @@ std::vector<Rect> CBrushes::findVisibleParts(const CDOMBox& cell, const Matrix& 
 // Makes it the current colour's pattern; `cached` keeps it for the page.
 CPaintTask CBrushes::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* cached) {
     const ps_holder matrix(m_ctx, matrixArray(m_ctx, m));
-    ps_value instance{rip_status::ok};
+    ps_holder instance;
     co_await engine(pattern_make(m_ctx, dictionary, matrix.get(), instance));
     if (cached)
         *cached = ps_ref(instance);
     check(ps_ostack_reserve(m_ctx, 1));
-    *++m_ctx->op = instance;
+    *++m_ctx->op = instance.release();
 }
 
 CPageContext::CUncoloredCell& CBrushes::examineUncoloredCell(const shared_ptr<IDOMNode>& cell) {

@@ -75,10 +75,7 @@ dist_content::dist_content(dist_state& job, dist_content_kind content_kind, cons
         emitted = nothing_known;
 }
 
-dist_content::~dist_content() {
-    clear_parts();
-    ps_unref(ctx, pending_fill);
-}
+dist_content::~dist_content() { clear_parts(); }
 
 // ----- writing
 

@@ -71,8 +71,7 @@ bool is_stroked_copy(const captured_glyph& captured, const dist_content& around,
 }
 
 rip_status stroke_in_place(rip_context* ctx, dev_node* node, dist_content& around) {
-    rip_path* path = dist_node_path(node);
-    const ps_holder held(ctx, ps_ref(ps_value(path)));
+    const ps_owner path = ps_share(ctx, dist_node_path(node));
     around.state.part<captured_glyph>() = {};
     RETURN_IF_FAILED(dev_node_free(ctx, node)); // The procedure's further marks go on to the device behind.
     return dist_stroke(around, path);
