@@ -467,7 +467,6 @@ dl_tiles tiles_within(const tile_grid& grid, const device_box& box) {
 // the pixels of cells depend on what lies beneath them or on their place, or if the page has few columns.
 repeated_column choose_column(const rip_context* ctx, const tiling_data& pattern, const dl_tiles& tiles) {
     constexpr uint32_t unfit = dl_has_blending | dl_has_overprint | dl_has_stencil;
-    constexpr int32_t fewest = 8;
     repeated_column column{};
     const display_list& cell = *pattern.cell;
     const page_params* page = ctx->gs->page_device;
@@ -481,6 +480,8 @@ repeated_column choose_column(const rip_context* ctx, const tiling_data& pattern
     const pixel_box& paper = page->device_box;
     const pixel_extent marks(cell.box);
     const auto narrowest = static_cast<int32_t>(std::floor(pitch)), widest = static_cast<int32_t>(std::ceil(pitch));
+    constexpr uint32_t many_marks = 32;
+    const float fewest = cell.store->marks < many_marks ? 8 : 2; // Repeating pixels takes its time, too.
     if (pitch * fewest > static_cast<float>(paper.x1 - paper.x0))
         return column;
     // The gap between two cells belongs to both: thin marks may reach into it.
