@@ -261,7 +261,7 @@ static bool usesPatterns(IDOMNode& root) {
     return found;
 }
 
-// Some readers misplace a pattern that is used in another one's cell, unless a form stands between the two.
+// pdftoppm 22.12 misplaces a pattern that is used in another one's cell, unless a form stands between the two.
 CPaintTask CPDFPainter::paintCell(IDOMNode& first) {
     bool nestsPatterns = false;
     for (IDOMNode* node = &first; node && !nestsPatterns; node = node->nextSibling())

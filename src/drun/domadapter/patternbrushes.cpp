@@ -95,7 +95,7 @@ void describeMesh(CDictBuilder& shading, const IDOMShadingPatternType4567Brush& 
 }
 
 // Radial gradients paint a background in their outermost colour. Where the circles lie within each other, the shading
-// itself can go on outwards instead. Many readers draw that rightly in soft masks, but not a background. Returns null
+// itself can go on outwards instead. In pdftoppm 22.12 a background shows through a translucent shading. Returns null
 // when the background is needed, or there is none.
 shared_ptr<IDOMShadingPatternBrush> replaceBackground(IEDLClassFactory* factory, IDOMShadingPatternBrush& brush) {
     const shared_ptr<IDOMColor> background = brush.getBackground();
@@ -122,7 +122,7 @@ shared_ptr<IDOMShadingPatternBrush> replaceBackground(IEDLClassFactory* factory,
     const shared_ptr<IDOMShadingPatternType3Brush> extended = cloneObject(circles, factory);
     extended->setExtend(true, afterEnd);
     extended->setBackground(nullptr);
-    // Some readers get the colour around the circles right only where the shading ends with it.
+    // pdftocairo 22.12 gets the colour around the circles right only where the shading ends with it.
     if (const auto backwards = dynamicCast<IDOMStitchingFunction>(brush.getFunction());
         backwards && backwards->getNumFunctions() == 1 && backwards->getEncode() == CEDLVector<float>{end, start}) {
         extended->setFunction(backwards->getFunction(0));

@@ -2,7 +2,6 @@
 // has been done to the CTM since, so every stream has its own.
 #include "rip/colour/colour.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/operators.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/patterns/patterns.h"
@@ -80,7 +79,7 @@ struct make_pattern_frame {
         RETURN_IF_FAILED(gs_pop(ctx));
         if (!ps_is_dict(instance))
             return rip_status::typecheck;
-        RETURN_IF_FAILED(ps_dict_give(ctx, state->patterns.as<ps_dict>(), *ctx->op, ps_ref(instance)));
+        RETURN_IF_FAILED(ps_dict_give(ctx, state->patterns.get().as<ps_dict>(), *ctx->op, ps_ref(instance)));
         *ctx->op = ps_ref(instance);
         return rip_status::ok;
     }
@@ -120,10 +119,10 @@ rip_status pdf_pattern_find(rip_context* ctx, pdf_exec_state& state) {
         ps_dict* none = ps_dict_new(ctx, 4, 0);
         if (!none)
             return rip_status::VMerror;
-        state.patterns = none;
+        state.patterns = {ctx, none};
     }
     const ps_value name = *ctx->op;
-    if (const ps_value known = ps_dict_get(state.patterns.as<ps_dict>(), name); known != ps_no_value) {
+    if (const ps_value known = ps_dict_get(state.patterns.get().as<ps_dict>(), name); known != ps_no_value) {
         *ctx->op = ps_ref(known);
         return rip_status::ok;
     }

@@ -1,7 +1,6 @@
 // Going on after damage. Under RepairBrokenPDF one bad object costs that object, not the page: the operator that met
 // it is undone, the loss is told, and the content goes on with the next one.
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/operators.h"
 #include "rip/graphics/pagerecord.h"
 #include "rip/kernel/losses.h"
 #include "rip/kernel/vm.h"
@@ -76,7 +75,7 @@ rip_status pdf_operator_failed(rip_context* ctx, pdf_exec_state& state, ps_value
     if (state.flags & exec_jpx_mask)
         static_cast<void>(pdf_tell_masked_image(ctx, tr_image_step::end));
     state.flags &= ~(exec_takes_matrix | exec_jpx_mask);
-    ps_replace(ctx, state.image_dict, rip_status::ok);
+    state.image_dict = {};
     if (status = pdf_unwind_to(ctx, state.at_operator); failed(status))
         return status;
     if (text == "ID") {

@@ -4,7 +4,6 @@
 #include "rip/colour/colour.h"
 #include "rip/functions/function.h"
 #include "rip/graphics/gstate.h"
-#include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
 #include "rip/transparency/compositor.h"
@@ -149,7 +148,6 @@ struct mark_transfer_frame {
     step next;
 
     ps_value run(cont_frame& frame) { return pdf_run_steps(frame.ctx, *this); }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 
     rip_status advance(rip_context* ctx) {
         pdf_gstate& own = *state->gs;
@@ -456,7 +454,6 @@ struct group_end_frame {
     int32_t mask;
 
     ps_value run(cont_frame& frame) { return pdf_run_steps(frame.ctx, *this); }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 
     rip_status advance(rip_context* ctx) {
         switch (next) {

@@ -13,7 +13,7 @@ namespace rip {
 namespace {
 
 constexpr size_t pdfa_deepest_nesting = 28;
-// Some readers take no larger number.
+// PDF 1.4 knows no larger number.
 constexpr float largest_coefficient = 32767;
 
 const dist_emitted nothing_known = {

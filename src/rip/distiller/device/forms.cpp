@@ -389,7 +389,7 @@ rip_status dist_form_show(dist_content& content, dist_object& form, const rip_ma
     dist_emit(content, " Do\n");
     if (moved)
         dist_emit_Q(content);
-    // Some readers forget the soft mask in force when they have painted a group, so the next mark sets it again.
+    // pdftocairo 22.12 forgets the soft mask in force when it has painted a group, so the next mark sets it again.
     constexpr int32_t unknown_mask = -1;
     if (int32_t& mask = content.emitted.ext.transparency.soft_mask; mask != 0)
         mask = unknown_mask;

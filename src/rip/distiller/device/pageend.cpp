@@ -10,7 +10,6 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/halftone.h"
 #include "rip/kernel/file.h"
-#include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/page/page.h"
 

@@ -70,7 +70,7 @@ public:
     bool close(device_point, device_point start) {
         if (held_count > 2 && held[held_count - 1] == start)
             --held_count;
-        if (held_count == 1 && use != path_use::fill) // Some readers draw a dot only for a line.
+        if (held_count == 1 && use != path_use::fill) // MuPDF 1.21 draws a dot only for a line.
             held[held_count++] = start;
         if (!write_held_as_rectangle()) {
             write_held();
@@ -167,7 +167,7 @@ bool path_clipped_away(dist_content& content, rip_path* path, float margin_x, fl
 }
 
 bool joins_pending_fill(dist_content& content, const rip_path* path) {
-    // Some readers would paint the line with the opacity of the fill. A knockout group makes the two one object as
+    // Ghostscript 10.0 would paint the line with the opacity of the fill. A knockout group makes the two one object as
     // well.
     if (content.emitted.ext.transparency.fill_alpha != content.transparency.stroke_alpha && !dist_in_object(content))
         return false;

@@ -83,7 +83,7 @@ rip_status take_stroke(rip_context* ctx, dev_node* node) {
     if (around && captured.content == &dist_own_content(node) && dist_node_path(node) &&
         is_stroked_copy(captured, *around, dist_node_path(node)))
         return stroke_in_place(ctx, node, *around);
-    // Some readers stroke within a glyph in the stroke colour, so the text has to set that too.
+    // Firefox 153 strokes within a glyph in the stroke colour, so the text has to set that too.
     captured.strokes = true;
     return dist_capture_class("@dist").stroke(ctx, node);
 }
