@@ -168,7 +168,7 @@ CPaintTask CPaths::writeObject(IDOMTransparencyGroup& group, rip_path* outline) 
     const CPlace place = m_space.enter(stroked.getRenderTransform(), nullptr);
     co_await strokeOutline(stroked, *stroked.getStroke(), outline);
     co_await m_space.leave(place);
-    check(dev_ask<control::group_end>(m_ctx));
+    check(dev_ask<control::group_end>(m_ctx, no_mask));
     restoreTransparency(outside);
 }
 

@@ -96,7 +96,7 @@ struct tile_frame {
         const rip_status status = player ? player->run() : next_cells(ctx);
         if (status != rip_status::ok || std::exchange(ended, true))
             return status;
-        return dev_ask<control::group_end>(ctx, node);
+        return dev_ask<control::group_end>(ctx, no_mask, node);
     }
 
     // `ok`: go on with the next step.

@@ -937,7 +937,7 @@ rip_status compositor::control(rip_context* ctx, const control_request& request)
         return begin_group(ctx, *request.as<control::group_begin>(), open_spaces.innermost().is_page,
                            open_spaces.innermost().has_own_space);
     case control::group_end:
-        return end_group(ctx, request.data ? *request.as<control::group_end>() : 0);
+        return end_group(ctx, *request.as<control::group_end>());
     case control::softmasked_image:
         return masked_image(ctx, *request.as<control::softmasked_image>());
     case control::cells_begin:
