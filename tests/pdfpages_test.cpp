@@ -1631,6 +1631,16 @@ TEST_F(PdfPages, aGroupBlendsInTheProfileOfItsPressUnlessItHasOtherInks) {
     EXPECT_EQ(blackOf(other + own)[1], 255);
 }
 
+TEST_F(PdfPages, aGrayImageHasTheColoursOfMarks) {
+    Objects objects = onePage("/Press cs .0196078 sc" + cells(0, 4) + "40 0 0 10 40 0 cm /B Do",
+                              {stream("/N 1", platform::read_bytes("/usr/share/color/icc/ghostscript/ps_gray.icc")),
+                               image(1, 1, "/BitsPerComponent 8 /ColorSpace [/ICCBased 6 0 R]", "05")});
+    const std::string place = "/ColorSpace << ";
+    objects[4].insert(objects[4].find(place) + place.size(), "/Press [/ICCBased 6 0 R] ");
+    for (const auto& ink : renderInks(objects))
+        EXPECT_EQ(ink[0], ink[7]);
+}
+
 TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
     std::string setup = writing("%ram%srgb", readProfile("srgb.icc")) + writing("%ram%gray", readProfile("gray.icc"));
     setup += "<< /ProfileSetup (InputGrey=%ram%gray;InputRGB=%ram%srgb;OutputRGB=%ram%srgb) >> setpagedevice ";

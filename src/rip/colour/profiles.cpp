@@ -82,6 +82,12 @@ bool has_coloured_end(void* source, void* destination, const cms_transform_key& 
 }
 
 std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
+    if (key.samples == cms_samples::image8 && key.source->colour_space == cmsSigGrayData && key.destination) {
+        cms_transform_key exact = key;
+        exact.samples = cms_samples::colour;
+        const std::shared_ptr<const cms_transform> transform = make(exact);
+        return transform ? std::make_shared<const cms_transform>(*transform, key.destination->family) : nullptr;
+    }
     const platform::lcms_memory_watch memory;
     const lcms_handle source = open(*key.source, key.black_point);
     const lcms_handle destination = key.destination ? open(*key.destination, key.black_point) : nullptr;
@@ -229,9 +235,31 @@ void cms_name_profile(std::string_view name, const std::shared_ptr<const cms_pro
                       [](const auto& entry) { return entry.second ? entry.second->data.size() : 0; });
 }
 
-cms_transform::~cms_transform() { cmsDeleteTransform(transform); }
+cms_transform::cms_transform(const cms_transform& exact, int32_t family) : transform(nullptr), is_neutral(false) {
+    constexpr size_t levels = 256;
+    std::array<uint16_t, levels> grays;
+    for (size_t i = 0; i < levels; ++i)
+        grays[i] = static_cast<uint16_t>(i * 257);
+    std::vector<uint16_t> converted(levels * static_cast<size_t>(family));
+    exact.run(grays.data(), converted.data(), levels);
+    for (const uint16_t value : converted)
+        colours.push_back(static_cast<uint8_t>((value + 128) / 257));
+}
+
+cms_transform::~cms_transform() {
+    if (transform)
+        cmsDeleteTransform(transform);
+}
 
 void cms_transform::run(const void* from, void* to, size_t pixels) const {
+    if (!colours.empty()) {
+        const size_t family = colours.size() / 256;
+        const auto* gray = static_cast<const uint8_t*>(from);
+        auto* colour = static_cast<uint8_t*>(to);
+        for (size_t i = 0; i < pixels; ++i, colour += family)
+            std::copy_n(colours.data() + gray[i] * family, family, colour);
+        return;
+    }
     cmsDoTransform(transform, from, to, static_cast<cmsUInt32Number>(pixels));
     if (!is_neutral)
         return;

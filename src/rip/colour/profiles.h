@@ -44,6 +44,8 @@ class cms_transform {
 public:
     // The colours that an exact transform from gray to RGB gives are made neutral, where they are so but for rounding.
     cms_transform(void* handle, bool makes_neutral) : transform(handle), is_neutral(makes_neutral) {}
+    // This one converts 8-bit samples of gray as the exact transform does.
+    cms_transform(const cms_transform& exact, int32_t family);
     ~cms_transform();
     cms_transform(const cms_transform&) = delete;
     cms_transform& operator=(const cms_transform&) = delete;
@@ -52,6 +54,7 @@ public:
 private:
     void* const transform;
     const bool is_neutral;
+    std::vector<uint8_t> colours; // If it isn't empty, it has the colour of each level of gray.
 };
 
 struct cms_transform_key {
