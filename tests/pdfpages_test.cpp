@@ -1349,8 +1349,9 @@ TEST_F(PdfPages, theThinnestLinesOfAFineMaskStay) {
     EXPECT_TRUE(pixels == renderDirectly(objects));
 }
 
-// Each pixel has eight samples of the mask in each direction, of which every fourth is set.
-TEST_F(PdfPages, aScreenInAFineMaskIsAnEvenToneOnSmoothedPages) {
+// Every fourth sample of the mask is set, and of the rows, too. A smoothed pixel has eight of them in each direction,
+// and any other four.
+TEST_F(PdfPages, aScreenInAFineMaskKeepsItsTone) {
     std::string rows;
     for (int row = 0; row < 160; ++row)
         for (int byte = 0; byte < 160; ++byte)
@@ -1364,6 +1365,8 @@ TEST_F(PdfPages, aScreenInAFineMaskIsAnEvenToneOnSmoothedPages) {
             frame->readScanLine(row.data(), row.size());
             ASSERT_EQ(std::ranges::count(row, 239), std::ssize(row)) << y;
         }
+        const std::vector<uint8_t> pixels = render(onePage(overPage + "/A Do", objects));
+        EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / double(pixels.size()), 1.0 / 16, 0.01);
     }
 }
 
