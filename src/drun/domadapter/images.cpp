@@ -15,6 +15,7 @@
 #include "drun/domadapter/imagerows.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/reducedmask.h"
+#include "drunvexa/renderparameters.h"
 #include "rip/colour/colour.h"
 #include "rip/graphics/adapterrequests.h"
 #include "rip/graphics/image.h"
@@ -79,18 +80,17 @@ ps_value preferredFilterOf(eDOMImageType type, bool isBitmap) {
     }
 }
 
-// Returns a mask that is made once for the page, and is known by its source and these numbers. It is null if none was
-// made, or if the source can't be told from others.
+// Returns a mask that is made once for all bands of the page, and is known by its source and these numbers. It is null
+// if none was made, or if the source can't be told from others.
 template<class F, class... Numbers>
 shared_ptr<IDOMImage> keptMask(CPageContext& page, IDOMImage& source, F&& make, const Numbers&... numbers) {
     uint64_t key = 0;
     if (!source.hash(key))
         return nullptr;
     (hashValue(numbers, key), ...);
-    const auto [kept, isNew] = page.findings.resizedMasks.try_emplace(key);
-    if (isNew)
-        kept->second = make();
-    return dynamicCast<IDOMImage>(kept->second);
+    CPageFacts::CResizedMask& kept = page.facts->getResizedMask(key);
+    std::call_once(kept.made, [&] { kept.image = make(); });
+    return dynamicCast<IDOMImage>(kept.image);
 }
 
 } // namespace
@@ -240,7 +240,10 @@ private:
             return;
         const shared_ptr<IDOMImage> fitting = keptMask(
             page, *source,
-            [&] {
+            [&]() -> shared_ptr<IDOMImage> {
+                // On a page that isn't smoothed, text would lose its shape.
+                if (painted == 1 && !isFineScreen(*openFrame(page, source), *source, std::abs(acrossScale * downScale)))
+                    return nullptr;
                 return domadapter::fitMaskToPixels(page.factory, *openFrame(page, source), *source, across, down,
                                                    painted);
             },

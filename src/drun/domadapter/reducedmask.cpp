@@ -262,13 +262,11 @@ public:
         if (++m_rows % blockSide == 0)
             addBlocks();
     }
-    // Tells whether the dots stand about as close as the pixels, where there are any. The pixels have so many samples.
-    // Letters of a few pixels come up to three quarters of a mark for each pixel.
-    bool areFinerThanPixels(double samples) {
-        constexpr double enough = 0.9;
-        addBlocks();
-        return double(std::max(m_dots, m_holes)) * samples >= enough * double(m_blocks) * blockSide * blockSide;
+    // Tells how many there are for each sample of the places that have any.
+    double getDensity() const {
+        return m_blocks ? double(std::max(m_dots, m_holes)) / double(m_blocks * blockSide * blockSide) : 0;
     }
+    uint64_t getBlocks() const { return m_blocks; }
 
 private:
     static constexpr int32_t blockSide = 8;
@@ -286,23 +284,28 @@ private:
 
 } // namespace
 
+bool isFineScreen(IImageFrame& mask, const IDOMImage& source, double pixelsInSample) {
+    // Letters of a few pixels come up to three quarters of a mark for each pixel.
+    constexpr double enough = 0.9, hopeless = 0.5;
+    constexpr uint64_t blocksToJudge = 4096;
+    CLossReport losses; // The mask is read again, and they are told then.
+    const CLossScope scope(&losses);
+    CDotCounter dots(int32_t(mask.getWidth()));
+    std::vector<uint64_t> row(mask.getRowBytes() / 8 + 2);
+    for (uint32_t y = 0; y < mask.getHeight() && readMaskRow(mask, source, row); ++y) {
+        dots.take(row);
+        if (dots.getBlocks() > blocksToJudge && dots.getDensity() < hopeless * enough * pixelsInSample)
+            return false;
+    }
+    return dots.getDensity() >= enough * pixelsInSample;
+}
+
 shared_ptr<IDOMImage> fitMaskToPixels(IEDLClassFactory* factory, IImageFrame& mask, const IDOMImage& source,
                                       const CMaskAxis& across, const CMaskAxis& down, int32_t painted) {
     CPixelShares shares(across, down, painted, int32_t(mask.getWidth()));
-    CDotCounter dots(int32_t(mask.getWidth()));
-    CLossReport losses; // Another mask is read again.
-    {
-        const CLossScope scope(&losses);
-        std::vector<uint64_t> row(mask.getRowBytes() / 8 + 2);
-        for (uint32_t y = 0; y < mask.getHeight() && readMaskRow(mask, source, row); ++y) {
-            shares.take(reinterpret_cast<const uint8_t*>(row.data()));
-            if (painted == 1)
-                dots.take(row);
-        }
-    }
-    if (painted == 1 && !dots.areFinerThanPixels(1 / std::abs(across.scale * down.scale)))
-        return nullptr;
-    losses.repeat();
+    std::vector<uint64_t> row(mask.getRowBytes() / 8 + 2);
+    for (uint32_t y = 0; y < mask.getHeight() && readMaskRow(mask, source, row); ++y)
+        shares.take(reinterpret_cast<const uint8_t*>(row.data()));
     return makeMask(factory, shares.finish(), uint32_t(across.pixels), uint32_t(down.pixels));
 }
 
