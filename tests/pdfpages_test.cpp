@@ -2091,6 +2091,12 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {stream("/Subtype /Image /Width 1 /Height 1 /Filter /FlateDecode " + gray, flate(std::string(9, 0), false))},
          "KKKKKKKK",
          "Compressed data has a wrong checksum"},
+        {"one whose data go on behind its rows until they break off",
+         "q" + overPage + "/A Do Q",
+         {stream("/Subtype /Image /Width 1 /Height 1 /Filter /FlateDecode " + gray,
+                 flate(std::string(9, 0)).substr(0, 12))},
+         "KKKKKKKK",
+         "Compressed data is damaged"},
         {"an image whose compressed palette goes on until it breaks off",
          "q" + overPage + "/A Do Q",
          {image(1, 1, "/BitsPerComponent 8 /ColorSpace [/Indexed /DeviceRGB 1 7 0 R]", "00"),
@@ -2575,11 +2581,14 @@ TEST_F(PdfPages, theStreamsOfAPageAreOne) {
     EXPECT_EQ(told, "");
 
     // What damage has made of one costs none of the others.
-    const std::string jumble = cells(1) + "7cc TD (su) 0.0.u0 TD (ns) 5 y A0 TD 0 0 80 10 re f 0 0 m";
-    objects = onePage(cells(0), {stream("/Filter /FlateDecode", flate(jumble, false)), stream("", cells(2))});
-    objects[2] = "<< /Type /Page /Parent 2 0 R /Contents [4 0 R 6 0 R 7 0 R] /Resources 5 0 R >>";
-    EXPECT_EQ(cellsOf(render(objects)), "KKK.....");
-    EXPECT_NE(told, "");
+    for (const char* damage :
+         {"q 9 0 0 9 0 0 cm BT 7cc TD (su) 0.0.u0 TD (ns) 5 y A0 TD 0 0 80 10 re f 0 0 m", "(open", "<012"}) {
+        objects =
+            onePage(cells(0), {stream("/Filter /FlateDecode", flate(cells(1) + damage, false)), stream("", cells(2))});
+        objects[2] = "<< /Type /Page /Parent 2 0 R /Contents [4 0 R 6 0 R 7 0 R] /Resources 5 0 R >>";
+        EXPECT_EQ(cellsOf(render(objects)), "KKK.....") << damage;
+        EXPECT_NE(told, "");
+    }
 }
 
 TEST_F(PdfPages, rareObjectsAreRead) {

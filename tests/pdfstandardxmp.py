@@ -53,14 +53,15 @@ def split(tag):
 
 
 def value_of(node, tag):
-    return (node.findtext(tag) or node.get(tag) or "").strip()
+    """Takes an element or an attribute, of the node or of a description in it."""
+    return next((text for one in node.iter() for text in (one.findtext(tag), one.get(tag)) if text), "").strip()
 
 
 class Packet:
     def __init__(self, data):
         text = data[data.find(b"<"):].rstrip(b"\0")
         self.tree = xml.fromstring(text)
-        descriptions = list(self.tree.iter(RDF + "Description"))
+        descriptions = [one for packet in self.tree.iter(RDF + "RDF") for one in packet]
         self.properties = {split(tag) for one in descriptions for tag in [*one.attrib, *(child.tag for child in one)]
                            if not tag.startswith((RDF, "{http://www.w3.org/XML/"))}
         language_of = lambda item: item.get("{http://www.w3.org/XML/1998/namespace}lang", "x-default")
@@ -70,10 +71,10 @@ class Packet:
         for schemas in (found for one in descriptions for found in one.iter(EXTENSION + "schemas")):
             for entry in schemas.iter(RDF + "li"):
                 namespace = value_of(entry, SCHEMA + "namespaceURI")
-                for item in entry.iterfind(f"{SCHEMA}property//{RDF}li") if namespace else []:
+                for item in entry.iterfind(f".//{SCHEMA}property//{RDF}li") if namespace else []:
                     self.described.add((namespace, value_of(item, PROPERTY + "name")))
                     self.used_types.add(value_of(item, PROPERTY + "valueType"))
-                self.types |= {value_of(item, TYPE + "type") for item in entry.iterfind(f"{SCHEMA}valueType//{RDF}li")}
+                self.types |= {value_of(item, TYPE + "type") for item in entry.iterfind(f".//{SCHEMA}valueType//{RDF}li")}
 
     def text_of(self, tag):
         for node in self.tree.iter(tag):

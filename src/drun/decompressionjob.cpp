@@ -8,6 +8,7 @@
 #include "rip/kernel/dict.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/filter.h"
+#include "rip/kernel/losses.h"
 #include "rip/kernel/names.h"
 #include "rip/kernel/numbers.h"
 
@@ -72,15 +73,15 @@ void CDecompressionJob::openFilters(const shared_ptr<IInputStream>& stream, cons
 shared_ptr<IEDLTempStoreObject> CDecompressionJob::decodeStream(const shared_ptr<IInputStream>& stream,
                                                                 const std::vector<CFilterStage>& filters,
                                                                 uint64_t bytesNeeded) {
-    constexpr int64_t restRead = 1 << 20; // Most data end here, and only then tell of all their damage.
+    constexpr int64_t restRead = 1 << 20, restChecked = 1 << 26; // Data tell of all their damage only at their end.
     COperands operands(m_context);
     openFilters(stream, filters);
     const rip::ps_value file = operands.top();
     const auto result = copyFileToStream(*m_engine.getSession(), m_context, file, bytesNeeded + restRead);
     // Whoever misses rows tells of them.
     const bool isWhole = uint64_t(rip::ps_file_tell(rip::ps_as_file(file))) >= bytesNeeded;
-    if (rip::filter_meets_damage_in_rest(m_context, rip::ps_as_file(file), restRead) && isWhole)
-        reportLoss(lossImageInPart);
+    if (rip::filter_meets_damage_in_rest(m_context, rip::ps_as_file(file), restChecked) && isWhole)
+        reportLoss({rip::loss_of_data.one, rip::loss_of_data.many});
     m_engine.getFiles().removeAllFiles();
     return result;
 }

@@ -160,11 +160,6 @@ static std::span<const std::byte> program_of_function(const ps_object* record) {
 
 static bool is_in_pdf_content(const rip_context* ctx) { return pdf_current_exec(ctx); }
 
-static ps_value open_pdf_stream(rip_context* ctx, pdf_stream* stream) {
-    const pdf_exec_state* content = pdf_current_exec(ctx);
-    return pdf_stream_open_decoded(ctx, content ? content->document : nullptr, stream);
-}
-
 const upward_calls upcalls = {
     .undefined_name = undefined_name,
     .program_of_function = program_of_function,
@@ -178,7 +173,7 @@ const upward_calls upcalls = {
     .insert_image_stages = dev_insert_image_filters,
     .glyph_origin = text_glyph_origin,
     .is_in_pdf_content = is_in_pdf_content,
-    .open_pdf_stream = open_pdf_stream,
+    .open_pdf_stream = pdf_current_stream_open,
     .mark_recorded_glyphs = dl_mark_glyphs,
     .renew_pattern = pattern_renew,
 };

@@ -18,6 +18,7 @@ constexpr uint32_t leastRowCost = 1024;
 // Readers make room for a whole row before they know whether there is data. This is 44 metres at 2400 dpi.
 constexpr int32_t widestImage = 1 << 22;
 
+constexpr CLossKind lossOfData{"Compressed data is damaged; parts of it are wrong or missing", nullptr};
 constexpr CLossKind lossOfRowEnd{"image lacks some samples at its end", "images lack some samples at their end"};
 
 class CPDFImageFrame : public CImageFrameReader {
@@ -134,17 +135,18 @@ private:
     // Only the end of compressed data tells whether they are sound. They may have gone on behind the rows, since damage
     // has moved them, but some writers merely leave out the end.
     void readRest() const {
-        constexpr int32_t most = 1 << 20;
+        constexpr int32_t most = 1 << 26;
         uint8_t rest[4096];
         int32_t total = 0;
         try {
+            // What a read has got before it throws isn't counted, so the first byte is read by itself.
             for (int32_t count = 1; count > 0 && total < most; total += std::max(count, 0))
-                count = m_stream->read(rest, sizeof rest);
+                count = m_stream->read(rest, total ? int32_t(sizeof rest) : 1);
         } catch (const IEDLError& error) {
             if (error.getErrorCode() != errDeflate)
                 throw;
             if (total > 0)
-                reportLossOf(lossImageInPart, m_data);
+                reportLoss(lossOfData);
         }
     }
     static void skip(IInputStream& stream, int64_t count) {

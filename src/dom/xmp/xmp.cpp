@@ -45,6 +45,18 @@ void turnAttributesIntoProperties(CXMPNode& description) {
     }
 }
 
+// Many readers know the records of extension schemas only with an element for each field. Some programs write
+// attributes, and a description within the item.
+void writeOutRecords(CXMPNode& node) {
+    if (node.name == rdfItem && !(node.attributes.empty() && node.children.empty())) {
+        if (node.children.size() == 1 && node.children[0].name == rdfDescription)
+            node = {rdfItem, {}, std::move(node.children[0].attributes), std::move(node.children[0].children)};
+        turnAttributesIntoProperties(node);
+        node.attributes = {{{xmpns::rdf, "parseType"}, "Resource"}};
+    }
+    std::ranges::for_each(node.children, writeOutRecords);
+}
+
 // PDF/A prescribes these containers, and some programs write plain text or another container in their place.
 void fitContainer(CXMPNode& property) {
     constexpr std::pair<std::string_view, CXMPName> containers[] = {
@@ -75,6 +87,8 @@ CXmp::CXmp(const shared_ptr<ISession>& owner, const shared_ptr<IInputStream>& pa
     if (validate)
         m_prefixes.clear();
     if (m_pdfAPart) {
+        if (CXMPNode* const schemas = findExtensionSchemas())
+            writeOutRecords(*schemas);
         removePropertiesOfUnknownTypes();
         const std::set<CEDLString> described = validate ? std::set<CEDLString>() : listDescribedProperties();
         prune([&](const CXMPName& name) {

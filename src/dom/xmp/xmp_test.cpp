@@ -152,6 +152,19 @@ TEST_F(Xmp, validationKeepsThePredefinedProperties) {
     EXPECT_FALSE(has(write(read(packetOf("<my:a/>"), 0, true)), "Description"));
 }
 
+TEST_F(Xmp, schemasDescribedInAttributesAreWrittenOut) {
+    const CEDLString packet = packetOf("<my:a/><my:b/><e:schemas xmlns:e='http://www.aiim.org/pdfa/ns/extension/' "
+                                       "xmlns:s='http://www.aiim.org/pdfa/ns/schema#' "
+                                       "xmlns:p='http://www.aiim.org/pdfa/ns/property#'><rdf:Bag><rdf:li>"
+                                       "<rdf:Description s:namespaceURI='urn:mine'><s:property><rdf:Seq><rdf:li "
+                                       "p:name='a' p:valueType='Text'/></rdf:Seq>"
+                                       "</s:property></rdf:Description></rdf:li></rdf:Bag></e:schemas>");
+    const CEDLString written = write(read(packet, pdfA2b));
+    for (const char* kept : {"<my:a>", "<pdfaSchema:namespaceURI>urn:mine<", "<pdfaProperty:valueType>Text<"})
+        EXPECT_PRED2(has, written, kept);
+    EXPECT_FALSE(has(written, "<my:b>"));
+}
+
 // Only a packet that is kept as it is may bring properties of its own.
 TEST_F(Xmp, archivesHavePredefinedOrDescribedProperties) {
     const CEDLString packet = packetOf(

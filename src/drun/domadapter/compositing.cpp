@@ -70,7 +70,7 @@ CPaintTask CCompositing::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, boo
 bool CCompositing::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
     if (!m_page.writesPDF() || !state().colour.is_pattern() || !isComposited())
         return false;
-    // In a knockout group, a group for the line would hide the fill in some readers.
+    // In a knockout group, pdftocairo 22.12 lets a group for the line hide the fill.
     if (const pattern_record* pattern = state().colour.pattern;
         pattern && pattern->shading && pattern->shading->has_background)
         return fillsPath || !m_around.knockout;
@@ -86,7 +86,7 @@ bool CCompositing::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
         // Its marks may overlap, and would show through each other. But some readers lose soft masks that contain
         // groups, and with them all that they mask.
         return !m_around.softMaskDepth || m_brushes.hasTranslucentCell(brush);
-    case eTilingPatternBrush: // Some readers paint the masked images of a cell without the opacity of the pattern.
+    case eTilingPatternBrush: // pdftocairo 22.12 paints the masked images of a cell without the pattern's opacity.
         return !fillsPath || m_brushes.hasTranslucentCell(brush) ||
                (!m_around.softMaskDepth &&
                 m_brushes.hasMaskedImage(static_cast<IDOMTilingPatternBrush&>(brush).getVisual()));

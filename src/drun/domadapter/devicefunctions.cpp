@@ -8,8 +8,6 @@
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "rip/colour/colour.h"
-#include "rip/fonts/font.h"
-#include "rip/graphics/image.h"
 
 #include <array>
 #include <utility>

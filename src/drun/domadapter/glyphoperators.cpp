@@ -4,9 +4,7 @@
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/sdkobject.h"
 #include "rip/fonts/cmap.h"
-#include "rip/graphics/operators.h"
 #include "rip/kernel/vm.h"
-#include "rip/page/pagedevice.h"
 
 #include <charconv>
 

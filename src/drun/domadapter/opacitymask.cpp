@@ -37,7 +37,7 @@ CPaintTask CCompositing::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) 
     shared_ptr<IDOMSoftMaskBrush> mask = dynamicCast<IDOMSoftMaskBrush>(brush);
     const bool isMade = !mask;
     if (isMade) {
-        // Some readers apply an opacity twice where a soft mask is in force, too.
+        // MuPDF 1.21 applies an opacity twice where a soft mask is in force, too.
         if (m_page.writesPDF() && m_around.transparency.fill_alpha != 1) {
             brush = cloneObject(*brush, m_page.factory);
             brush->setOpacity(brush->getOpacity() * m_around.transparency.fill_alpha);
@@ -197,7 +197,7 @@ CPaintTask CCompositing::writeSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect 
     key.add(backdrop.get());
     key.add(mask->getMaskType());
     key.addPlace(toDevice);
-    // Readers disagree about what such a mask is outside its box.
+    // In pdftoppm 22.12 such a mask hides all that lies outside its box.
     if (transfer || backdrop) {
         uniteRect(covered, m_space.visibleArea(area));
         key.add(covered);

@@ -62,7 +62,7 @@ struct paint_frame {
     bool is_page;
 
     ps_value run(cont_frame& frame) {
-        return guarded(frame.ctx, [this] { return job->loop->run() ? rip_status::ok : rip_status::again; });
+        return guarded(frame.ctx, [this] { return job->loop->run(); });
     }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason == cleanup_reason::restore)

@@ -48,7 +48,7 @@ CEDLU32String textOf(const IDOMGlyph::Data& glyph) {
 
 bool hasDigits(std::string_view name) { return name.find_first_of("0123456789") != std::string_view::npos; }
 
-// Some readers take the number in names such as a65 and g0065 for the character.
+// MuPDF 1.21 takes the number in a name such as a65 for the character.
 bool isNumbered(std::string_view name) {
     constexpr size_t longestPrefix = 3;
     const size_t number = name.find_first_of("0123456789");
@@ -490,8 +490,8 @@ private:
         return m_collection->has(cid) ? 0 : cid;
     }
 
-    // Without a text, some readers take the CID itself for a character, which tells nothing where it is a new one. With
-    // `isUnknown` the document says that it is none.
+    // Without a text, pdftotext 22.12 takes the CID itself for a character, which tells nothing where it is a new one.
+    // With `isUnknown` the document says that it is none.
     CEntry encodeGlyph(const IDOMFont& font, uint16_t glyph, const CEDLU32String& text, bool isUnknown) {
         const COutputFace::CGlyph added = m_face->addGlyph(font, glyph);
         CEntry entry{&m_identity, findInCollection(glyph, added.ownCode), added.advance, added.stretch};

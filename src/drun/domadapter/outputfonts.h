@@ -40,8 +40,8 @@ struct COutputFonts {
 
     // Throws CEngineFailure for a font that the job may not use.
     COutputFont& find(const shared_ptr<IDOMFont>& font, uint32_t faceIndex);
-    // Returns a Type 3 font whose glyphs have this font's advances and draw nothing, because readers disagree about
-    // whether the text rendering mode hides Type 3 glyphs that draw.
+    // Returns a Type 3 font whose glyphs have this font's advances and draw nothing. By the standard, the text
+    // rendering mode doesn't hide Type 3 glyphs.
     COutputFont& findBlank(const shared_ptr<IDOMFont>& font, uint32_t faceIndex);
     // The identity is the InternalFont of a Type 3 font's dictionary. It returns null when the font is gone.
     const COutputFont* findByIdentity(uint64_t identity) const;

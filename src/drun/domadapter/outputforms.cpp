@@ -261,7 +261,7 @@ static bool usesPatterns(IDOMNode& root) {
     return found;
 }
 
-// Some readers misplace a pattern that is used in another one's cell, unless a form stands between the two.
+// pdftoppm 22.12 misplaces a pattern that is used in another one's cell, unless a form stands between the two.
 CPaintTask CPDFPainter::paintCell(IDOMNode& first) {
     const CShownContent shown(m_page, &first);
     bool nestsPatterns = false;

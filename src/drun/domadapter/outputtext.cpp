@@ -132,7 +132,7 @@ CPaintTask CText::writeGlyphs(IDOMGlyphs& run) {
         ((drawnInPlace || bold) && isComposited()) || m_compositing.isWrittenAsGroup(*run.getFill(), false);
     if (grouped)
         m_compositing.beginGroup({-1, -1, 0}, run.getBounds(false, true));
-    // Some readers draw the edges of letters black when they are stroked with a pattern as text.
+    // pdftoppm 22.12 draws the edges of letters black when they are stroked with a pattern as text.
     const bool strokesText = bold && m_page.writesPDF() && !state().colour.is_pattern();
     if (strokesText) {
         m_space.setBoldPen(1);

@@ -42,8 +42,8 @@ bool isStrokedText(IDOMTransparencyGroup& group) {
     return type == eSolidColorBrush || (type >= eTilingPatternBrush && type <= eShadingPatternType4567Brush);
 }
 
-// The glyphs of one text knock each other out. Where they don't meet, the text is written without a group, since some
-// readers draw the later parts of a knockout group too light, and blend groups within others wrongly.
+// The glyphs of one text knock each other out. Where they don't meet, the text is written without a group, since
+// pdftocairo 22.12 forgets the blend modes of marks in groups.
 bool isTextOfSeparateGlyphs(IDOMTransparencyGroup& group) {
     constexpr size_t mostGlyphs = 100;
     if (!group.firstChild() || group.firstChild()->getNodeType() != eNodeGlyphs)
@@ -190,7 +190,7 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
         co_return;
     }
     const CPlace place = m_space.enter(group.getRenderTransform(), group.getClip());
-    // Plots have such objects by the thousand, and some readers lose blend modes and masks within groups.
+    // Plots have such objects by the thousand, and pdftocairo 22.12 forgets blend modes within groups.
     rip_path* const object = m_paths.outlineOfObject(group);
     const ps_holder held(m_ctx, object);
     if (m_page.writesPDF() && isStrokedText(group)) {

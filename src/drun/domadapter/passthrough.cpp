@@ -256,7 +256,7 @@ bool CEncodedImage::describeMask(dist_encoded_image& record) {
     record.mask_paints_ones = m_paintsOnes;
     record.image.mask_width = m_width;
     record.image.mask_height = m_height;
-    // Missing rows hide the picture, but some readers would show it there. The engine takes an empty mask for none.
+    // Missing rows hide the picture, but MuPDF 1.21 would show it there. The engine takes an empty mask for none.
     const size_t plainSize = (size_t(m_width) + 7) / 8 * size_t(m_height);
     return m_data.size() >= (m_filters.empty() ? plainSize : 1);
 }

@@ -96,8 +96,8 @@ bool isSameMask(const shared_ptr<IDOMBrush>& first, const shared_ptr<IDOMBrush>&
            DrunVexa::isNear(a->getTransform(), concat(b->getTransform(), secondSpace));
 }
 
-// Readers disagree about patterns, and about different opacities, where one operator fills and strokes. But some forget
-// the blend modes of marks in groups, which shows more.
+// Ghostscript 10.0 paints with one opacity where one operator fills and strokes. But pdftocairo 22.12 and Firefox 153
+// forget the blend modes of marks in groups, which shows more.
 bool isOneObject(const IDOMPathNode& filled, const IDOMPathNode& stroked) {
     const shared_ptr<IDOMBrush> fill = filled.getFill(), stroke = stroked.getStroke();
     if (!fill || !stroke || filled.getStroke() || stroked.getFill() || fill->getBrushType() != eSolidColorBrush ||
@@ -127,7 +127,8 @@ rip_path* CPaths::outlineOfObject(IDOMTransparencyGroup& group) {
         second->getNodeType() != eNodePath || m_colors.hasDeviceFunctions(*first) ||
         m_colors.hasDeviceFunctions(*second))
         return nullptr;
-    // Some readers draw a knockout group rightly, but not such an operator. What the source has as a group stays one.
+    // pdftocairo 22.12 draws a knockout group rightly, but not such an operator. What the source has as a group stays
+    // one.
     if (PValue source; group.hasProperties() && group.getProperty(nodekey::objectRef, source))
         return nullptr;
     auto &filled = static_cast<IDOMPathNode&>(*first), &stroked = static_cast<IDOMPathNode&>(*second);

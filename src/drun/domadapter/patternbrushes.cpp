@@ -95,7 +95,7 @@ void describeMesh(CDictBuilder& shading, const IDOMShadingPatternType4567Brush& 
 }
 
 // Radial gradients paint a background in their outermost colour. Where the circles lie within each other, the shading
-// itself can go on outwards instead. Many readers draw that rightly in soft masks, but not a background. Returns null
+// itself can go on outwards instead. In pdftoppm 22.12 a background shows through a translucent shading. Returns null
 // when the background is needed, or there is none.
 shared_ptr<IDOMShadingPatternBrush> replaceBackground(IEDLClassFactory* factory, IDOMShadingPatternBrush& brush) {
     const shared_ptr<IDOMColor> background = brush.getBackground();
@@ -122,7 +122,7 @@ shared_ptr<IDOMShadingPatternBrush> replaceBackground(IEDLClassFactory* factory,
     const shared_ptr<IDOMShadingPatternType3Brush> extended = cloneObject(circles, factory);
     extended->setExtend(true, afterEnd);
     extended->setBackground(nullptr);
-    // Some readers get the colour around the circles right only where the shading ends with it.
+    // pdftocairo 22.12 gets the colour around the circles right only where the shading ends with it.
     if (const auto backwards = dynamicCast<IDOMStitchingFunction>(brush.getFunction());
         backwards && backwards->getNumFunctions() == 1 && backwards->getEncode() == CEDLVector<float>{end, start}) {
         extended->setFunction(backwards->getFunction(0));
@@ -384,12 +384,12 @@ std::vector<Rect> CBrushes::findVisibleParts(const CDOMBox& cell, const Matrix& 
 // Makes it the current colour's pattern; `cached` keeps it for the page.
 CPaintTask CBrushes::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* cached) {
     const ps_holder matrix(m_ctx, matrixArray(m_ctx, m));
-    ps_value instance{rip_status::ok};
+    ps_holder instance;
     co_await engine(pattern_make(m_ctx, dictionary, matrix.get(), instance));
     if (cached)
         *cached = ps_ref(instance);
     check(ps_ostack_reserve(m_ctx, 1));
-    *++m_ctx->op = instance;
+    *++m_ctx->op = instance.release();
 }
 
 CPageContext::CUncoloredCell& CBrushes::examineUncoloredCell(const shared_ptr<IDOMNode>& cell) {

@@ -208,8 +208,8 @@ CPaintTask CText::paintGlyphs(IDOMGlyphs& run) {
         brush = m_brushes.fitToMark(brush, bounds);
         eBrushUse use = eBrushUse::paint;
         const CColorManagement management{run.getRenderingIntent(), run.getBlackPointCompensation(), true};
-        co_await m_colors.setOverprint(run.getOverprint(),
-                                       run.getOverprintMode()); // Patterns and shadings are made with it.
+        // Patterns and shadings are made with the overprint setting.
+        co_await m_colors.setOverprint(run.getOverprint(), run.getOverprintMode());
         co_await m_brushes.setBrush(*brush, management, use);
         if (use == eBrushUse::paint) {
             sendTransparency();

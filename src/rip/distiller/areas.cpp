@@ -1,6 +1,5 @@
 #include "rip/distiller/areas.h"
 
-#include "rip/distiller/device/device.h"
 #include "rip/distiller/device/forms.h"
 #include "rip/distiller/device/groups.h"
 #include "rip/distiller/document/document.h"

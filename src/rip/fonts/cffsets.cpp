@@ -228,19 +228,17 @@ private:
 class cff_set_job final : public font_set_job {
 public:
     cff_set_job(rip_context* c, ps_value operand, cff_set_request r, uint32_t fonts)
-        : font_set_job(c, operand), request(std::move(r)), count(fonts), result(c), font(c), running(c) {
-        result.take(ps_dict_new(ctx, 2, ctx->vm_mode));
-    }
+        : font_set_job(c, operand), request(std::move(r)), count(fonts), result(c, ps_dict_new(c, 2, c->vm_mode)) {}
 
     ps_value resume() override {
-        if (!result.dict())
+        if (!result)
             return rip_status::VMerror;
         if (std::exchange(running_text, false))
             static_cast<void>(ps_dstack_pop(ctx));
         if (std::exchange(defining, false))
             if (rip_status status = keep_result(); failed(status))
                 return status;
-        while (!font.dict()) {
+        while (!font) {
             if (index == count)
                 return ps_push_ref(ctx, result.get());
             if (rip_status status = build_font(); failed(status))
@@ -249,7 +247,7 @@ public:
         if (!texts.empty())
             return run_text();
         defining = true;
-        return define(name, font.dict(), ps_dict_find(font.dict(), "CIDFontType"_n) != nullptr);
+        return define(name, font, ps_dict_find(font, "CIDFontType"_n) != nullptr);
     }
 
 private:
@@ -268,35 +266,35 @@ private:
         for (auto dict = cff.font_dicts().rbegin(); dict != cff.font_dicts().rend(); ++dict)
             texts.emplace_back(cff.text(dict->post_script));
         std::erase(texts, "");
-        font.take(ps_dict_new(ctx, 24, ctx->vm_mode));
-        return cff_font_builder(ctx, *face, font.dict()).build(name, request, option("CIDSystemInfo"_n));
+        font = {ctx, ps_dict_new(ctx, 24, ctx->vm_mode)};
+        return cff_font_builder(ctx, *face, font).build(name, request, option("CIDSystemInfo"_n));
     }
 
     // A font's own PostScript runs with its dictionary on the dictionary stack.
     ps_value run_text() {
         ps_string* text = ps_string_from(ctx, texts.back(), ctx->vm_mode);
-        running.take(text);
+        running = {ctx, text};
         texts.pop_back();
-        if (const rip_status status = text ? ps_dstack_push(ctx, font.dict()) : rip_status::VMerror; failed(status))
+        if (const rip_status status = text ? ps_dstack_push(ctx, font) : rip_status::VMerror; failed(status))
             return status;
-        ps_ref(font.get());
+        ps_ref(font.get()); // for the stack
         running_text = true;
         text->attributes |= attr_exec;
         return text;
     }
 
     rip_status keep_result() {
-        font.take(rip_status::ok);
+        font = {};
         const ps_holder defined(ctx, take_result());
         const ps_holder key(ctx, take_result());
-        return ps_is_dict(defined.get()) ? put_new(ctx, result.dict(), key.get(), ps_ref(defined.get()))
-                                         : rip_status::ok;
+        return ps_is_dict(defined.get()) ? ps_dict_give(ctx, result, key.get(), ps_ref(defined.get())) : rip_status::ok;
     }
 
     const cff_set_request request;
     const uint32_t count;
     uint32_t index = 0; // of the next font
-    held_value result, font, running;
+    ps_owner<ps_dict*> result, font;
+    ps_holder running;
     ps_value name = ps_null;
     std::vector<std::string> texts; // the font's PostScript that has not run yet, from the last to the first
     bool running_text = false, defining = false;

@@ -23,7 +23,7 @@ rip_status read_cid_file(rip_context* ctx, ps_dict* font, byte_buffer& data) {
         data.size() < static_cast<size_t>(length))
         return rip_status::invalidfont;
     data.resize(static_cast<size_t>(length));
-    return put_new(ctx, font, "CIDFileOffset"_n, ps_value::of_int(offset));
+    return ps_dict_give(ctx, font, "CIDFileOffset"_n, ps_value::of_int(offset));
 }
 
 rip_status read_glyph_data(rip_context* ctx, ps_dict* font, byte_buffer& data) {

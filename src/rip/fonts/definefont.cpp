@@ -317,7 +317,7 @@ private:
         };
         if (!std::ranges::equal(*own.as<ps_array>(), *first.as<ps_array>(), same_font))
             return rip_status::ok;
-        return put_new(ctx, dict, "FDepVector"_n, ps_ref(first));
+        return ps_dict_give(ctx, dict, "FDepVector"_n, ps_ref(first));
     }
 
     rip_status read_composite(font_record* record) {
@@ -380,11 +380,8 @@ rip_status enter(rip_context* ctx, ps_value key, ps_dict* dict) {
             return rip_status::ok;
         const uint32_t before = directory->attributes;
         directory->attributes |= attr_write;
-        ps_ref(dict);
-        const rip_status status = ps_dict_put(ctx, directory, key, dict);
+        const rip_status status = ps_dict_give(ctx, directory, key, ps_ref(ps_value(dict)));
         directory->attributes = before;
-        if (failed(status))
-            ps_unref(ctx, dict);
         return status;
     };
     if (rip_status status = put(ctx->font_directory); failed(status))
@@ -408,7 +405,7 @@ rip_status name_original(rip_context* ctx, ps_dict* dict, font_record* record, c
         return status;
     if (rip_status status = font_attach(ctx, twin, record, matrix); failed(status))
         return status;
-    return put_new(ctx, dict, "OrigFont"_n, ps_ref(ps_value(twin)));
+    return ps_dict_give(ctx, dict, "OrigFont"_n, ps_ref(ps_value(twin)));
 }
 
 // What every font has, whether its program says so or not.
@@ -442,19 +439,14 @@ rip_status complete_entries(rip_context* ctx, ps_value key, ps_dict* dict, const
 } // namespace
 
 rip_status font_attach(rip_context* ctx, ps_dict* dict, font_record* record, const rip_matrix& matrix) {
-    auto* font = vm_new<font_instance>(ctx, type_font_id, dict->attributes & attr_global);
+    ps_owner font(ctx, vm_new<font_instance>(ctx, type_font_id, dict->attributes & attr_global));
     if (!font)
         return rip_status::VMerror;
     ps_ref(record);
     font->record = record;
     font->matrix = matrix;
-    ps_ref(font);
-    if (rip_status status = put_new(ctx, dict, "FID"_n, font); failed(status)) {
-        ps_unref(ctx, font);
-        return status;
-    }
-    ps_unref(ctx, dict->represents);
-    dict->represents = font;
+    RETURN_IF_FAILED(ps_dict_give(ctx, dict, "FID"_n, ps_ref(ps_value(font.get()))));
+    ps_unref(ctx, std::exchange(dict->represents, font.release()));
     dict->attributes &= ~uint32_t{attr_write};
     return rip_status::ok;
 }

@@ -52,16 +52,6 @@ inline ps_value numbered_entry(ps_value list, uint32_t number) {
     return ps_is_array(list) && number < list.as<ps_array>()->length ? list.as<ps_array>()->items[number] : ps_no_value;
 }
 
-// Stores a value and gives up the caller's reference to it, also when it fails.
-inline rip_status put_new(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) {
-    if (value.is_error() || (!value && value.is_status()))
-        return value.is_error() ? value.status() : rip_status::VMerror;
-    const rip_status status = ps_dict_put(ctx, dict, key, value);
-    if (failed(status))
-        ps_unref(ctx, value);
-    return status;
-}
-
 // An entry writer fills a dictionary with new values in the dictionary's VM. It keeps the first error, and stores
 // nothing after it.
 class entry_writer {
@@ -77,7 +67,7 @@ public:
         if (failed(status))
             ps_unref(ctx, value);
         else
-            status = put_new(ctx, dict, key, value);
+            status = ps_dict_give(ctx, dict, key, value);
     }
     void integer(ps_value key, int64_t value) { put(key, ps_value::of_int(value)); }
     void real(ps_value key, float value) { put(key, ps_value::of_real(value)); }

@@ -113,7 +113,7 @@ struct text_hash {
 
 // What an engine instance keeps about fonts, as ctx->fonts.
 struct font_globals {
-    std::unordered_map<font_size_key, font_instance*, font_size_hash> sizes; // The references are counted.
+    std::unordered_map<font_size_key, ps_owner<font_instance*>, font_size_hash> sizes;
     uint64_t last_serial = 0;
     int64_t bytes = 0; // The cached glyphs take this many bytes.
     // These were left when the page last made room.
@@ -126,7 +126,7 @@ struct font_globals {
     std::multimap<std::pair<uint64_t, uint64_t>, glyph_program*> programs;
     // The results of scalefont and makefont are kept by record and by the bits of the new matrix, as counted
     // references.
-    std::map<std::pair<const font_record*, std::array<uint32_t, 6>>, ps_dict*> scaled;
+    std::map<std::pair<const font_record*, std::array<uint32_t, 6>>, ps_owner<ps_dict*>> scaled;
 
     // These fonts' CDevProc has been asked about a glyph. The pointers are not counted.
     std::unordered_set<font_record*> with_layouts;

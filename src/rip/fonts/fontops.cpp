@@ -190,11 +190,7 @@ rip_status op_internaldict(rip_context* ctx, ps_object*) {
             return status;
         if (rip_status status = ps_dict_put_raw(ctx, dict, "StemSnapLength"_n, ps_value::of_int(12)); failed(status))
             return status;
-        ps_ref(dict);
-        if (rip_status status = ps_dict_put(ctx, ctx->systemdict, "##internaldict"_n, dict); failed(status)) {
-            ps_unref(ctx, dict);
-            return status;
-        }
+        RETURN_IF_FAILED(ps_dict_give(ctx, ctx->systemdict, "##internaldict"_n, ps_ref(ps_value(dict))));
         known = dict;
     }
     *ctx->op = ps_ref(known);

@@ -16,7 +16,7 @@ class font_set_job {
 public:
     // `operand` may be anything; a dictionary is taken for the options.
     font_set_job(rip_context* c, ps_value operand)
-        : ctx(c), options(ps_is_dict(operand) ? operand.as<ps_dict>() : nullptr), held_operand(c, ps_ref(operand)) {}
+        : ctx(c), options(ps_is_dict(operand) ? operand.as<ps_dict>() : nullptr), held_operand(ps_share(c, operand)) {}
     virtual ~font_set_job() = default;
 
     // Pushes the job's frame, and returns `again` or an error.
@@ -42,23 +42,6 @@ protected:
 
 private:
     ps_holder held_operand;
-};
-
-// Holds a counted reference that can be replaced.
-class held_value {
-public:
-    explicit held_value(rip_context* c) : ctx(c) {}
-    ~held_value() { ps_unref(ctx, value); }
-    held_value(const held_value&) = delete;
-    held_value& operator=(const held_value&) = delete;
-
-    void take(ps_value counted) { ps_unref(ctx, std::exchange(value, counted)); }
-    ps_value get() const { return value; }
-    ps_dict* dict() const { return ps_is_dict(value) ? value.as<ps_dict>() : nullptr; }
-
-private:
-    rip_context* ctx;
-    ps_value value{rip_status::ok};
 };
 
 // Hands the rest of a file to `use`, whose status is the operator's. The operand stays on the stack until then: a job's

@@ -30,13 +30,13 @@ rip_status append_subpaths(rip_context* ctx, rip_path* target, rip_path* source)
 
 namespace {
 
-// What both devices keep. The references are counted.
+// What both devices keep.
 struct glyph_device_state {
-    rip_path* path = nullptr; // of the next fill or stroke; or else `shape`
-    region* shape = nullptr;
+    ps_owner<rip_path*> path; // of the next fill or stroke; or else `shape`
+    ps_owner<region*> shape;
     fill_rule rule = fill_rule::nonzero;
 
-    rip_path* target = nullptr; // "@charpath"
+    ps_owner<rip_path*> target; // "@charpath"
 
     std::shared_ptr<mask_capture> capture; // "@cache"
     rip_matrix image_matrix;               // from mask samples to pixels that count from the glyph's origin
@@ -53,26 +53,20 @@ rip_status open_glyph_device(rip_context*, dev_node* node) {
     return rip_status::ok;
 }
 
-rip_status close_glyph_device(rip_context* ctx, dev_node* node) {
-    const std::unique_ptr<glyph_device_state> state(
-        static_cast<glyph_device_state*>(std::exchange(node->data, nullptr)));
-    if (state) {
-        ps_unref(ctx, state->path);
-        ps_unref(ctx, state->shape);
-        ps_unref(ctx, state->target);
-    }
+rip_status close_glyph_device(rip_context*, dev_node* node) {
+    delete static_cast<glyph_device_state*>(std::exchange(node->data, nullptr));
     return rip_status::ok;
 }
 
 rip_status keep_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
-    ps_unref(ctx, std::exchange(state_of(node).shape, nullptr));
+    state_of(node).shape = {};
     return dev_keep_path<glyph_device_state>(ctx, path, rule, node);
 }
 
 rip_status keep_region(rip_context* ctx, region* shape, dev_node* node) {
     glyph_device_state& state = state_of(node);
-    ps_unref(ctx, std::exchange(state.path, nullptr));
-    ps_unref(ctx, std::exchange(state.shape, region_share(ctx, shape)));
+    state.path = {};
+    state.shape = {ctx, region_share(ctx, shape)};
     return state.shape ? rip_status::ok : rip_status::VMerror;
 }
 
@@ -345,8 +339,7 @@ rip_status push_charpath_device(rip_context* ctx, rip_path* target, bool outline
     device.stroke = outline_strokes ? append_stroke_outline : append_kept_path;
     if (rip_status status = dev_push(ctx, device); failed(status))
         return status;
-    ps_ref(target);
-    state_of(ctx->gs->device_chain).target = target;
+    state_of(ctx->gs->device_chain).target = ps_share(ctx, target);
     return rip_status::ok;
 }
 

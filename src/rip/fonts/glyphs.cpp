@@ -87,7 +87,7 @@ font_instance* font_scaled(rip_context* ctx, font_record* record, const rip_matr
     const auto hint_settings = static_cast<uint8_t>(p.cjk_bad_hints | p.disable_counter_hint_generation << 1 |
                                                     p.use_positive_t1_ghost_hints << 2 | p.disable_type42_hints << 3);
     const auto [place, added] =
-        ctx->fonts->sizes.try_emplace(font_size_key{record->serial, m.a, m.b, m.c, m.d, hint_settings}, nullptr);
+        ctx->fonts->sizes.try_emplace(font_size_key{record->serial, m.a, m.b, m.c, m.d, hint_settings});
     if (!added)
         return place->second;
     auto* font = vm_new<font_instance>(ctx, type_font_id, 0);
@@ -99,7 +99,7 @@ font_instance* font_scaled(rip_context* ctx, font_record* record, const rip_matr
     font->record = record;
     font->matrix = {m.a, m.b, m.c, m.d, 0, 0};
     font->glyphs = new std::unordered_map<uint32_t, glyph_entry*>;
-    place->second = font;
+    place->second = {ctx, font};
     return font;
 }
 
@@ -122,12 +122,10 @@ template<class Chosen> void drop_glyphs(rip_context* ctx, const Chosen& chosen) 
             forget(ctx, item.second);
             return true;
         });
-        if (font->refs == 1 && font->glyphs->empty()) {
+        if (font->refs == 1 && font->glyphs->empty())
             at = sizes.erase(at);
-            ps_unref(ctx, font);
-        } else {
+        else
             ++at;
-        }
     }
 }
 
@@ -590,10 +588,9 @@ static rip_status fonts_create(rip_context* ctx) {
 static void fonts_destroy(rip_context* ctx) {
     if (!ctx->fonts)
         return;
-    for (const auto& [key, dict] : std::exchange(ctx->fonts->scaled, {}))
-        ps_unref(ctx, dict);
-    for (const auto& [key, font] : std::exchange(ctx->fonts->sizes, {}))
-        ps_unref(ctx, font);
+    // These still need the record.
+    ctx->fonts->scaled.clear();
+    ctx->fonts->sizes.clear();
     delete std::exchange(ctx->fonts, nullptr);
 }
 

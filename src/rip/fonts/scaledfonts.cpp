@@ -69,15 +69,13 @@ ps_value transformed(rip_context* ctx, ps_dict* dict, const rip_matrix& m, int l
     // A job can write into the matrix of the font that it has got. The others still want the one that they ask for.
     if (const auto found = known.find(key);
         found != known.end() && font_matrix_entry(found->second, "FontMatrix"_n) == product)
-        return ps_ref(ps_value(found->second));
+        return ps_ref(ps_value(found->second.get()));
     const ps_value made = derive(ctx, dict, m, product, level);
     if (made.is_error())
         return made;
     if (known.size() >= most_scaled_fonts)
-        for (const auto& [old_key, old] : std::exchange(known, {}))
-            ps_unref(ctx, old);
-    if (known.emplace(key, made.as<ps_dict>()).second)
-        ps_ref(made);
+        known.clear();
+    known.try_emplace(key, ps_share(ctx, made.as<ps_dict>()));
     return made;
 }
 
@@ -99,12 +97,8 @@ ps_value font_transformed(rip_context* ctx, ps_dict* dict, const rip_matrix& m) 
 void font_restore_notice(rip_context* ctx, bool global) {
     if (!ctx->fonts)
         return;
-    std::erase_if(ctx->fonts->scaled, [ctx](const auto& item) {
-        if (vm_object_survives_restore(ctx, item.second))
-            return false;
-        ps_unref(ctx, item.second);
-        return true;
-    });
+    std::erase_if(ctx->fonts->scaled,
+                  [ctx](const auto& item) { return !vm_object_survives_restore(ctx, item.second.get()); });
     // The outermost restore also takes names away.
     const auto survives = [ctx](ps_value name) { return vm_object_survives_restore(ctx, name); };
     if (!global) {

@@ -28,12 +28,8 @@ class sfnt_set_job final : public font_set_job {
 public:
     // `file` is a string with the bytes of the whole file.
     sfnt_set_job(rip_context* c, ps_value operand, ps_value file, sfnt_use u, bool own)
-        : font_set_job(c, operand), data(c, ps_ref(file)), use(u), from_job(!own), font(c), candidates(c), running(c),
+        : font_set_job(c, operand), data(ps_share(c, file)), use(u), from_job(!own),
           index(static_cast<uint32_t>(font_int_entry(options, "Index"_n, 0))) {}
-    ~sfnt_set_job() override {
-        for (ps_value v : fonts)
-            ps_unref(ctx, v);
-    }
 
     // Each step returns ok to go on with `next`, or what has to run before that.
     ps_value resume() override {
@@ -163,19 +159,19 @@ private:
         if (!program)
             return rip_status::VMerror;
         program->attributes |= attr_exec;
-        running.take(program);
+        running = {ctx, program};
         return then(&sfnt_set_job::take_encodings, call({wanted}, program));
     }
 
     ps_value take_encodings() {
-        candidates.take(take_result());
+        candidates = {ctx, take_result()};
         return then(&sfnt_set_job::define_base_font);
     }
 
     ps_value define_base_font() {
         rip_status status = begin_dictionary(42);
         if (!failed(status))
-            status = sfnt_post_encoding(ctx, view, candidates.get(), base_encoding(), font.dict());
+            status = sfnt_post_encoding(ctx, view, candidates.get(), base_encoding(), font);
         if (failed(status))
             return status;
         return use == sfnt_use::undefined ? ps_value(ps_push_ref(ctx, font.get())) : define_font(false);
@@ -262,7 +258,7 @@ private:
         if (has_cff())
             return define_cff(true);
         rip_status status = begin_dictionary(11);
-        entry_writer out(ctx, font.dict(), status);
+        entry_writer out(ctx, font, status);
         const collection_name own = collection_of_class(view.choice.code_page);
         if (ps_is_dict(option("CIDSystemInfo"_n)))
             out.shared("CIDSystemInfo"_n, option("CIDSystemInfo"_n));
@@ -292,9 +288,9 @@ private:
         const ps_value own_name = own.empty() ? given_name().literal() : ps_name_intern(ctx, own);
         name = given_name().is_name() ? given_name().literal() : own_name;
 
-        font.take(ps_dict_new(ctx, 24, ctx->vm_mode));
+        font = {ctx, ps_dict_new(ctx, 24, ctx->vm_mode)};
         rip_status status = rip_status::ok;
-        entry_writer out(ctx, font.dict(), status);
+        entry_writer out(ctx, font, status);
         out.put("FontName"_n, own_name);
         out.integer("FontType"_n, type);
         out.integer("PaintType"_n, 0);
@@ -314,7 +310,7 @@ private:
     }
 
     ps_value define_font(bool is_cid_font) {
-        return is_selected(name) ? then(&sfnt_set_job::take_font, define(name, font.dict(), is_cid_font))
+        return is_selected(name) ? then(&sfnt_set_job::take_font, define(name, font, is_cid_font))
                                  : then(&sfnt_set_job::next_font);
     }
 
@@ -322,8 +318,8 @@ private:
         const ps_holder defined(ctx, take_result());
         const ps_holder key(ctx, take_result());
         if (ps_is_dict(defined.get()))
-            fonts.push_back(ps_ref(defined.get()));
-        if (const font_instance* own = font_of_dict(font.dict()); own && own->record->program)
+            fonts.push_back(defined);
+        if (const font_instance* own = font_of_dict(font); own && own->record->program)
             own->record->program->from_job = from_job;
         return then(&sfnt_set_job::next_font);
     }
@@ -351,7 +347,7 @@ private:
         const ps_holder set(ctx, take_result());
         for (const dict_entry& e : *set.get().as<ps_dict>())
             if (e.used()) {
-                fonts.push_back(ps_ref(e.value));
+                fonts.push_back(ps_share(ctx, e.value));
                 break;
             }
         if (use == sfnt_use::undefined)
@@ -367,7 +363,7 @@ private:
         if (!result)
             return rip_status::VMerror;
         const ps_holder held(ctx, result);
-        std::ranges::copy(std::exchange(fonts, {}), result->items);
+        std::ranges::transform(fonts, result->items, &ps_holder::release);
         return ps_push_ref(ctx, result);
     }
 
@@ -375,8 +371,9 @@ private:
     const sfnt_use use;
     const bool from_job;
     step next = &sfnt_set_job::begin_font;
-    std::vector<ps_value> fonts; // that are defined; counted
-    held_value font, candidates, running;
+    std::vector<ps_holder> fonts; // that are defined
+    ps_owner<ps_dict*> font;
+    ps_holder candidates, running;
 
     // the font at hand
     uint32_t index;

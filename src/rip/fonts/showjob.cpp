@@ -60,36 +60,23 @@ void tell_stand_in(rip_context* ctx, const text_code& c) {
 }
 
 struct job_frame {
-    show_job* job; // owned
+    std::unique_ptr<show_job> job;
 
-    ps_value run(cont_frame&) { return job->resume(); }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason == cleanup_reason::restore)
-            return vm_object_survives_restore(frame.ctx, job->font);
-        if (reason == cleanup_reason::popped)
-            job->abandon();
-        delete std::exchange(job, nullptr);
-        return true;
-    }
+    ps_value run(cont_frame&) const { return job->resume(); }
+    bool survives_restore(rip_context* ctx) const { return vm_object_survives_restore(ctx, job->font.get()); }
+    void leave(rip_context*) const { job->abandon(); }
 };
 
 } // namespace
 
 show_job::show_job(rip_context* c, show_purpose p)
-    : ctx(c), font(c->gs->font), purpose(p), device_takes_text(dev_text_possible(c)),
+    : ctx(c), font(ps_share(c, c->gs->font)), purpose(p), device_takes_text(dev_text_possible(c)),
       keeps_masks(!device_takes_text && !makes_outlines(p) && text_takes_masks(c) && c->params.max_font_item > 0),
-      pen(p == show_purpose::measure ? device_point{} : c->gs->current_point) {
-    ps_ref(font);
-}
+      pen(p == show_purpose::measure ? device_point{} : c->gs->current_point) {}
 
 show_job::~show_job() {
     if (drawn.running)
         ctx->fonts->showing = outer;
-    for (const shown_glyph& g : run)
-        ps_unref(ctx, g.font);
-    ps_unref(ctx, drawn.outline);
-    ps_unref(ctx, last_size);
-    ps_unref(ctx, font);
 }
 
 rip_status show_job::of_string(rip_context* ctx, std::span<const uint8_t> text, show_purpose purpose,
@@ -136,7 +123,7 @@ rip_status show_job::start(std::unique_ptr<show_job> job) {
     auto* frame = ps_push_frame<job_frame>(ctx, 0, "@show"_n);
     if (!frame)
         return rip_status::execstackoverflow;
-    frame->job = job.release();
+    frame->job = std::move(job);
     return rip_status::again;
 }
 
@@ -231,12 +218,11 @@ bool show_job::needs_interpreter() {
 // Borrowed until the next call; null: out of memory.
 font_instance* show_job::sized_font(const text_code& c) {
     const rip_matrix linear{c.matrix.a, c.matrix.b, c.matrix.c, c.matrix.d, 0, 0};
-    if (last_size && last_size->record->serial == c.record()->serial && last_size->matrix == linear)
-        return last_size;
+    if (!sizes.empty() && sizes.back()->record->serial == c.record()->serial && sizes.back()->matrix == linear)
+        return sizes.back();
     font_instance* sized = font_scaled(ctx, c.record(), linear);
     if (sized)
-        ps_ref(sized);
-    ps_unref(ctx, std::exchange(last_size, sized));
+        sizes.push_back(ps_share(ctx, sized));
     return sized;
 }
 
@@ -290,7 +276,6 @@ rip_status show_job::add_to_run(const text_code& c, uint32_t glyph, device_point
     font_instance* sized = sized_font(c);
     if (!sized)
         return rip_status::VMerror;
-    ps_ref(sized);
     run.push_back({sized, glyph, at});
     return rip_status::ok;
 }
@@ -363,9 +348,9 @@ rip_status show_job::flush() {
         if (status == rip_status::ok)
             status = text_fill(ctx, run);
     }
-    for (const shown_glyph& g : run)
-        ps_unref(ctx, g.font);
     run.clear();
+    if (!sizes.empty())
+        sizes.erase(sizes.begin(), sizes.end() - 1);
     offered.clear();
     return accepted(status);
 }
@@ -460,7 +445,6 @@ ps_value show_job::begin_procedure() {
     const text_code& c = current();
     if (rip_status status = gs_push(ctx); failed(status))
         return status;
-    ps_unref(ctx, drawn.outline);
     drawn = {};
     drawn.bracket = {font, &c, {}, {}, false, false, {}};
     drawn.saved = ctx->gs->saved;
@@ -472,7 +456,7 @@ ps_value show_job::begin_procedure() {
     if (purpose == show_purpose::measure) {
         status = dev_push(ctx, null_device);
     } else if (makes_outlines(purpose)) {
-        drawn.outline = path_new(ctx, 32);
+        drawn.outline = {ctx, path_new(ctx, 32)};
         status = drawn.outline ? push_charpath_device(ctx, drawn.outline, purpose == show_purpose::stroke_outline)
                                : rip_status::VMerror;
     }

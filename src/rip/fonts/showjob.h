@@ -45,11 +45,11 @@ public:
     rip_status take_metrics(glyph_widths widths, const glyph_box* box);
     int* fixed_colour();
     const device_point* glyph_origin() const { return drawn.running ? &drawn.origin : nullptr; }
-    bool collects_outlines() const { return drawn.outline != nullptr; }
+    bool collects_outlines() const { return bool(drawn.outline); }
     const text_code& current() const { return codes[index]; }
 
     rip_context* const ctx;
-    ps_dict* const font; // This is the font of the whole text, as a counted reference.
+    const ps_owner<ps_dict*> font; // the font of the whole text
     std::vector<text_code> codes;
     text_spacing spacing;
     std::vector<device_point> displacements; // These are the glyphs' advances, unless the font's own count.
@@ -68,7 +68,7 @@ private:
         const dev_node* fixed_chain = nullptr;
         int colour_operands = 0;
         std::shared_ptr<mask_capture> capture;
-        rip_path* outline = nullptr; // charpath collects the glyph's outline here; the reference is counted.
+        ps_owner<rip_path*> outline; // charpath collects the glyph's outline here.
         bool running = false, measured = false, bracketed = false, has_dictionaries = false;
     };
 
@@ -103,9 +103,9 @@ private:
     size_t index = 0;
     device_point pen;
     int operands_before_call = 0;
-    font_instance* last_size = nullptr; // The reference is counted.
-    std::vector<shown_glyph> run;       // The glyphs hold references to their fonts.
-    std::vector<text_glyph> offered;    // These are the same glyphs, for a device that takes text.
+    std::vector<ps_owner<font_instance*>> sizes; // These keep the fonts of the run; the last one is in use.
+    std::vector<shown_glyph> run;
+    std::vector<text_glyph> offered; // These are the same glyphs, for a device that takes text.
     drawn_glyph drawn;
 };
 

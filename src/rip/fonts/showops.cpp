@@ -172,9 +172,10 @@ rip_status op_glyphshow(rip_context* ctx, ps_object*) {
 // ----- kshow and cshow. The font that was current at their start is current again at their end.
 
 struct kshow_frame {
-    ps_value text, procedure, font; // counted
-    uint32_t position;              // of the next character
-    bool shown;                     // the procedure is next
+    ps_holder text, procedure;
+    ps_owner<ps_dict*> font;
+    uint32_t position; // of the next character
+    bool shown;        // the procedure is next
 
     // Each character is a show of its own, with the point, font and matrix that the procedure has left.
     ps_value run(cont_frame& frame) {
@@ -192,16 +193,10 @@ struct kshow_frame {
         *++ctx->op = ps_value::of_int(bytes[position]);
         return procedure;
     }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        rip_context* ctx = frame.ctx;
-        if (reason == cleanup_reason::restore)
-            return vm_object_survives_restore(ctx, font) && vm_object_survives_restore(ctx, procedure);
-        if (reason == cleanup_reason::popped)
-            static_cast<void>(font_set_current(ctx, font.as<ps_dict>()));
-        for (ps_value v : {text, procedure, font})
-            ps_unref(ctx, v);
-        return true;
+    bool survives_restore(rip_context* ctx) const {
+        return vm_object_survives_restore(ctx, font.get()) && vm_object_survives_restore(ctx, procedure);
     }
+    void leave(rip_context* ctx) const { static_cast<void>(font_set_current(ctx, font)); }
 };
 
 rip_status op_kshow(rip_context* ctx, ps_object*) {
@@ -222,7 +217,7 @@ rip_status op_kshow(rip_context* ctx, ps_object*) {
     auto* frame = ps_push_frame<kshow_frame>(ctx, frame_loop, "@show"_n);
     if (!frame)
         return rip_status::execstackoverflow;
-    *frame = {text, procedure, ps_ref(ps_value(ctx->gs->font)), 0, false};
+    *frame = {{ctx, text}, {ctx, procedure}, ps_share(ctx, ctx->gs->font), 0, false};
     ctx->op -= 2;
     return rip_status::again;
 }
@@ -230,9 +225,9 @@ rip_status op_kshow(rip_context* ctx, ps_object*) {
 // While the procedure runs, the current font is the one that has the glyph, and a string of the code shows that glyph.
 struct cshow_frame {
     enum class stage : uint8_t { measure, tell, told };
-    show_job* job;      // owned; it only holds the font and the codes
-    ps_value procedure; // counted
-    rip_matrix ctm;     // that the codes were decoded under, without its translation
+    std::unique_ptr<show_job> job; // It only holds the font and the codes.
+    ps_holder procedure;
+    rip_matrix ctm; // that the codes were decoded under, without its translation
     told_glyph glyph;
     size_t index;
     stage next;
@@ -253,16 +248,10 @@ struct cshow_frame {
         glyph = {job->codes[index], job->font, std::exchange(ctx->fonts->telling, &glyph)};
         return procedure;
     }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        rip_context* ctx = frame.ctx;
-        if (reason == cleanup_reason::restore)
-            return vm_object_survives_restore(ctx, job->font) && vm_object_survives_restore(ctx, procedure);
-        if (reason == cleanup_reason::popped)
-            stop_telling(ctx);
-        ps_unref(ctx, procedure);
-        delete job;
-        return true;
+    bool survives_restore(rip_context* ctx) const {
+        return vm_object_survives_restore(ctx, job->font.get()) && vm_object_survives_restore(ctx, procedure);
     }
+    void leave(rip_context* ctx) { stop_telling(ctx); }
 
 private:
     void stop_telling(rip_context* ctx) {
@@ -315,8 +304,8 @@ rip_status op_cshow(rip_context* ctx, ps_object*) {
     auto* frame = ps_push_frame<cshow_frame>(ctx, frame_loop, "@show"_n);
     if (!frame)
         return rip_status::execstackoverflow;
-    frame->job = job.release();
-    frame->procedure = ps_ref(procedure);
+    frame->job = std::move(job);
+    frame->procedure = ps_share(ctx, procedure);
     frame->ctm = ctx->gs->ctm;
     frame->ctm.tx = frame->ctm.ty = 0;
     ps_pop(ctx, 2);

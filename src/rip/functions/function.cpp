@@ -3,7 +3,6 @@
 
 #include "rip/functions/calculator.h"
 #include "rip/graphics/gstate.h"
-#include "rip/kernel/domjob.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/objects.h"

@@ -4,15 +4,12 @@
 #include "rip/graphics/device.h"
 #include "rip/graphics/path.h"
 
-#include <utility>
-
 namespace rip {
 
-// T is the device's private data. It has the counted reference `path`, and `rule`.
+// T is the device's private data. It has `path`, an owner, and `rule`.
 template<class T> rip_status dev_keep_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
     T& data = node->state<T>();
-    ps_ref(path);
-    ps_unref(ctx, std::exchange(data.path, path));
+    data.path = ps_share(ctx, path);
     data.rule = rule;
     return rip_status::ok;
 }

@@ -366,8 +366,8 @@ rip_status ps_systemdict_init(rip_context* ctx) {
 }
 
 rip_status ps_dict_give(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) {
-    if (value.is_error())
-        return value.status();
+    if (!value || value.is_error())
+        return value ? value.status() : rip_status::VMerror;
     const rip_status status = ps_dict_put(ctx, dict, key, value);
     if (failed(status))
         ps_unref(ctx, value);

@@ -52,7 +52,8 @@ inline ps_value ps_dict_get(ps_value dict, ps_value key) {
 // Stores as `put` does: it converts the key, grows the table and sets the old content aside for `restore`. It takes
 // over the caller's reference to the value, and adds one to a new key. After an error the caller keeps its reference.
 rip_status ps_dict_put(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value);
-// Stores a value that was just made, and passes it on if it is an error. The reference is taken over in every case.
+// Stores a value that was just made, and passes it on if it is an error. Null counts as VMerror. The reference is taken
+// over in every case.
 rip_status ps_dict_give(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value);
 // Stores without regard to `restore`. This is for new dictionaries, and for changes that shall not be undone.
 rip_status ps_dict_put_raw(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value);

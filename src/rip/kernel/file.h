@@ -72,6 +72,8 @@ public:
     bool keep_open = false; // Only `closefile` closes it while somebody refers to it.
     bool cut_short = false; // A filter's data ended amidst something. Readers get what there was, as if it were all.
     bool damaged = false;   // A filter's checksum was wrong, so something before it is.
+    // Strings that are open end before the unread bytes: what came before them was damaged and isn't continued.
+    bool ends_strings = false;
 
     // These fields are set when the file is made.
     file_kind kind = file_kind::plain;

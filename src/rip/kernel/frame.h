@@ -68,25 +68,53 @@ cont_frame* ps_insert_continuation(rip_context* ctx, frame_run* run, frame_clean
 // Calls the top frame's cleanup and removes it.
 void ps_pop_frame(rip_context* ctx);
 
-// A typed frame keeps its state in a plain record, which starts as zeros and has the functions `run` and `cleanup`:
+// A typed frame keeps its state in a record, which starts as zeros and has the function `run`:
 //
 //     struct countdown {
-//         ps_value procedure;
+//         ps_holder procedure;
 //         int left;
 //         ps_value run(cont_frame &frame);
-//         bool cleanup(cont_frame &frame, cleanup_reason reason);
 //     };
 //     countdown *loop = ps_push_frame<countdown>(ctx, frame_loop, sysname(...));
+//
+// The record's destructor runs when the frame leaves the stack. Before that `leave` is called, if the record has it,
+// unless the whole context ends. A record that may refer to something newer than a save has `survives_restore`. A plain
+// record can have `cleanup` in place of all three.
 template<class Local> ps_value frame_run_of(cont_frame* frame) { return frame->as<Local>().run(*frame); }
 template<class Local> bool frame_cleanup_of(cont_frame* frame, cleanup_reason reason) {
-    return frame->as<Local>().cleanup(*frame, reason);
+    auto& local = frame->as<Local>();
+    if constexpr (requires { local.cleanup(*frame, reason); }) {
+        static_assert(std::is_trivially_destructible_v<Local>);
+        return local.cleanup(*frame, reason);
+    } else {
+        if (reason == cleanup_reason::restore) {
+            if constexpr (requires { local.survives_restore(frame->ctx); })
+                return local.survives_restore(frame->ctx);
+            return true;
+        }
+        if constexpr (requires { local.leave(frame->ctx); })
+            if (reason == cleanup_reason::popped)
+                local.leave(frame->ctx);
+        local.~Local();
+        return true;
+    }
 }
 
+// Puts the record into the frame. Returns null when there is no frame.
+template<class Local> Local* ps_frame_begin(cont_frame* frame) {
+    static_assert(alignof(Local) <= 8);
+    if constexpr (std::is_trivially_destructible_v<Local>)
+        return frame ? &frame->as<Local>() : nullptr;
+    else
+        return frame ? new (frame->local()) Local() : nullptr;
+}
 template<class Local> Local* ps_push_frame(rip_context* ctx, uint32_t flags, ps_value marker) {
-    static_assert(std::is_trivially_destructible_v<Local> && alignof(Local) <= 8);
-    cont_frame* frame =
-        ps_push_continuation(ctx, frame_run_of<Local>, frame_cleanup_of<Local>, flags, marker, sizeof(Local));
-    return frame ? &frame->as<Local>() : nullptr;
+    return ps_frame_begin<Local>(
+        ps_push_continuation(ctx, frame_run_of<Local>, frame_cleanup_of<Local>, flags, marker, sizeof(Local)));
+}
+template<class Local> Local* ps_insert_frame(rip_context* ctx, uint32_t flags, ps_value marker) {
+    return ps_frame_begin<Local>(
+        ps_insert_continuation(ctx, frame_run_of<Local>, frame_cleanup_of<Local>, flags, marker, sizeof(Local)));
 }
 
 } // namespace rip

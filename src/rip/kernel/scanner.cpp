@@ -550,6 +550,8 @@ static ps_value string_collect(rip_context* ctx, scan_state& state) {
     const uint8_t* p = start;
     std::string& text = state.text;
     bool keep_cr = f->kind == file_kind::string_source;
+    if (f->ends_strings)
+        return scan_syntax_error(ctx, "(" + text);
     while (p != end) {
         if (state.escape == escape_none) {
             const uint8_t* plain = p;
@@ -637,6 +639,8 @@ static ps_value hex_collect(rip_context* ctx, scan_state& state) {
     const uint8_t* start = f->ptr;
     const uint8_t* end = start + f->avail;
     const uint8_t* p = start;
+    if (f->ends_strings)
+        return scan_syntax_error(ctx, "<");
     while (p != end) {
         uint8_t c = *p++;
         int digit = bad_digit;

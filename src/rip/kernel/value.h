@@ -9,6 +9,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string_view>
+#include <utility>
 
 namespace rip {
 
@@ -283,24 +284,48 @@ inline void ps_replace(rip_context* ctx, ps_value& slot, ps_value value) {
     ps_unref(ctx, old);
 }
 
-// A holder owns one reference and gives it back when its scope ends. release() hands the reference on instead.
-class ps_holder {
+// Every object begins with its header, so that a type that is merely named will do.
+inline ps_value ps_counted(ps_value value) { return value; }
+template<class T> ps_object* ps_counted(T* object) { return reinterpret_cast<ps_object*>(object); }
+
+// An owner has one reference, and gives it back when it dies. A copy has a reference of its own. Prefer owners to pairs
+// of ps_ref and ps_unref, except where the interpreter passes most of its time:
+//
+//     const ps_owner path(ctx, path_new(ctx, 64)); // takes over the caller's reference
+//     record.clip = ps_share(ctx, ctx->gs->clip);  // adds one
+//     record.clip = {};                            // gives it back
+template<class Reference> class ps_owner { // of a ps_value, or of a pointer to an object
 public:
-    ps_holder(rip_context* ctx, ps_value v) : context(ctx), value(v) {}
-    ~ps_holder() { ps_unref(context, value); }
-    ps_holder(const ps_holder&) = delete;
-    ps_holder& operator=(const ps_holder&) = delete;
-    ps_value get() const { return value; }
-    ps_value release() {
-        ps_value v = value;
-        value = rip_status::ok;
-        return v;
+    ps_owner() = default;
+    ps_owner(rip_context* ctx, Reference owned) : context(ctx), reference(owned) {}
+    ps_owner(const ps_owner& other) : ps_owner(ps_share(other.context, other.reference)) {}
+    ps_owner(ps_owner&& other) noexcept : context(other.context), reference(other.release()) {}
+    ~ps_owner() { ps_unref(context, ps_counted(reference)); }
+    ps_owner& operator=(ps_owner other) noexcept {
+        std::swap(context, other.context);
+        std::swap(reference, other.reference);
+        return *this;
     }
 
+    Reference get() const { return reference; }
+    operator Reference() const& { return reference; }
+    operator Reference() const&& = delete; // It would outlive its owner.
+    Reference operator->() const { return reference; }
+    explicit operator bool() const { return bool(reference); }
+    // Hands the reference on.
+    Reference release() { return std::exchange(reference, Reference{}); }
+
 private:
-    rip_context* context;
-    ps_value value;
+    rip_context* context = nullptr;
+    Reference reference{};
 };
+using ps_holder = ps_owner<ps_value>;
+
+template<class Reference> ps_owner<Reference> ps_share(rip_context* ctx, Reference reference) {
+    if (reference)
+        ps_ref(ps_counted(reference));
+    return {ctx, reference};
+}
 
 inline bool ps_value::is_object(ps_type type) const { return is_object() && object()->type == type; }
 inline bool ps_value::is_number() const { return (bits & 1) || is_object(type_number); }

@@ -11,7 +11,7 @@
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
 #include "rip/page/page.h"
-#include "rip/page/pagedevice.h"
+#include "rip/graphics/pagerecord.h"
 
 #include <algorithm>
 #include <cmath>

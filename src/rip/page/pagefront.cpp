@@ -2,7 +2,7 @@
 #include "rip/colour/planes.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/image.h"
-#include "rip/graphics/operators.h"
+#include "rip/graphics/device.h"
 #include "rip/page/page.h"
 #include "rip/page/pagerender.h"
 #include "rip/raster/levels.h"

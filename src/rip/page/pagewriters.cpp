@@ -2,7 +2,7 @@
 #include "rip/displaylist/store.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/memory.h"
-#include "rip/page/pagedevice.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/page/pagerender.h"
 #include "rip/page/rasterjob.h"
 #include "rip/raster/pageoutput.h"

@@ -1,9 +1,8 @@
 // Output types that write each plane through a raster back-end.
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/operators.h"
 #include "rip/page/errordiffusion.h"
 #include "rip/page/page.h"
-#include "rip/page/pagedevice.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/page/rasterjob.h"
 
 #include <algorithm>

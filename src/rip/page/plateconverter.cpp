@@ -4,9 +4,9 @@
 #include "rip/colour/cms.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/image.h"
-#include "rip/graphics/operators.h"
+#include "rip/graphics/device.h"
 #include "rip/page/page.h"
-#include "rip/page/pagedevice.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/page/rasterjob.h"
 #include "rip/transparency/compositor.h"
 

@@ -6,7 +6,7 @@
 #include "rip/kernel/scanner.h"
 #include "rip/page/bandloop.h"
 #include "rip/page/page.h"
-#include "rip/page/pagedevice.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/raster/pageoutput.h"
 
 #include <algorithm>

@@ -1,9 +1,8 @@
 // Output types that paint more pixels than they write: each written pixel is an average.
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/operators.h"
 #include "rip/kernel/numbers.h"
 #include "rip/page/page.h"
-#include "rip/page/pagedevice.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/page/rasterjob.h"
 #include "rip/raster/average.h"
 #include "rip/raster/levels.h"

@@ -22,9 +22,9 @@ namespace rip {
 namespace {
 
 struct pattern_state {
-    pattern_record* pattern; // counted
-    rip_path* path;          // of the next mark; counted
-    region* shape;           // or this; counted
+    pattern_record* pattern;  // counted
+    ps_owner<rip_path*> path; // of the next mark
+    ps_owner<region*> shape;  // or this
     fill_rule rule;
     bool image_passes;
 };
@@ -37,9 +37,9 @@ void set_pattern(rip_context* ctx, pattern_state& s, pattern_record* pattern) {
     pattern_unref(ctx, std::exchange(s.pattern, pattern));
 }
 
-void forget_shape(rip_context* ctx, pattern_state& s) {
-    ps_unref(ctx, std::exchange(s.path, nullptr));
-    ps_unref(ctx, std::exchange(s.shape, nullptr));
+void forget_shape(pattern_state& s) {
+    s.path = {};
+    s.shape = {};
 }
 
 pixel_box box_around(const device_box& b) {
@@ -62,8 +62,7 @@ void leave_pattern_space(rip_context* ctx, colour_record& c) {
     c.flags &= ~uint32_t{cspace_pattern};
     pattern_unref(ctx, std::exchange(c.pattern, nullptr));
     if (ps_is_array(c.space) && c.space.as<ps_array>()->length > 1) {
-        const ps_value base = ps_ref(c.space.as<ps_array>()->items[1]);
-        ps_unref(ctx, std::exchange(c.space, base));
+        ps_replace(ctx, c.space, ps_ref(c.space.as<ps_array>()->items[1]));
     }
 }
 
@@ -92,10 +91,11 @@ rip_status drop_sampled_functions(rip_context* ctx) {
 
 struct paint_frame {
     enum class step : uint8_t { save, clip, box, background, shade, end_group, restore, finished };
-    pattern_record* pattern; // counted
+    ps_owner<ps_dict*> dictionary;
+    ps_owner<pattern_record*> pattern;
     dev_node* node;
-    rip_path* path;   // the shape; counted
-    rip_path* bounds; // of what a shading has to cover; counted, or null: the clip
+    ps_owner<rip_path*> path;   // the shape
+    ps_owner<rip_path*> bounds; // of what a shading has to cover, or null: the clip
     fill_rule rule;
     step at;
     bool is_stroke; // The path is the outline of a stroke.
@@ -213,30 +213,21 @@ struct paint_frame {
         return shading_tolerate(ctx, shading_painters[pattern->shading->type](ctx, pattern, visible, node, bits));
     }
 
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason == cleanup_reason::restore)
-            return true;
-        rip_context* ctx = frame.ctx;
-        if (reason == cleanup_reason::popped && saved)
+    void leave(rip_context* ctx) const {
+        if (saved)
             static_cast<void>(gs_restore_to(ctx, node, saved_kind::pattern));
-        ps_unref(ctx, path);
-        ps_unref(ctx, bounds);
-        pattern_unref(ctx, pattern);
-        return true;
     }
 };
 
-// Takes over the references to shape and bounds.
-rip_status paint(rip_context* ctx, const pattern_state& s, dev_node* node, rip_path* path, fill_rule rule,
-                 rip_path* bounds, bool is_stroke = false) {
-    auto* frame = s.pattern ? ps_push_frame<paint_frame>(ctx, 0, "@paintpattern"_n) : nullptr;
-    if (!frame) {
-        ps_unref(ctx, path);
-        ps_unref(ctx, bounds);
-        return s.pattern ? rip_status::execstackoverflow : rip_status::ok;
-    }
-    frame->pattern = s.pattern;
-    pattern_ref(s.pattern);
+rip_status paint(rip_context* ctx, const pattern_state& s, dev_node* node, const ps_owner<rip_path*>& path,
+                 fill_rule rule, const ps_owner<rip_path*>& bounds, bool is_stroke = false) {
+    if (!s.pattern)
+        return rip_status::ok;
+    auto* frame = ps_push_frame<paint_frame>(ctx, 0, "@paintpattern"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->pattern = ps_share(ctx, s.pattern);
+    frame->dictionary = ps_share(ctx, s.pattern->dictionary);
     frame->node = node;
     frame->path = path;
     frame->rule = rule;
@@ -254,16 +245,15 @@ rip_status pattern_open(rip_context* ctx, dev_node* node) {
 
 rip_status pattern_close(rip_context* ctx, dev_node* node) {
     pattern_state& s = state_of(node);
-    forget_shape(ctx, s);
+    forget_shape(s);
     set_pattern(ctx, s, nullptr);
     return rip_status::ok;
 }
 
 rip_status pattern_set_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
     pattern_state& s = state_of(node);
-    ps_ref(path);
-    forget_shape(ctx, s);
-    s.path = path;
+    s.path = ps_share(ctx, path);
+    s.shape = {};
     s.rule = rule;
     return rip_status::ok;
 }
@@ -273,8 +263,8 @@ rip_status pattern_set_region(rip_context* ctx, region* shape, dev_node* node) {
     region* kept = region_share(ctx, shape);
     if (!kept)
         return rip_status::VMerror;
-    forget_shape(ctx, s);
-    s.shape = kept;
+    s.path = {};
+    s.shape = {ctx, kept};
     return rip_status::ok;
 }
 
@@ -285,7 +275,7 @@ rip_status pass_shape(rip_context* ctx, pattern_state& s, dev_node* node) {
         status = send_path(ctx, s.path, s.rule, below(node));
     else if (s.shape)
         status = send_region(ctx, s.shape, below(node));
-    forget_shape(ctx, s);
+    forget_shape(s);
     return status;
 }
 
@@ -295,25 +285,22 @@ rip_status pattern_fill(rip_context* ctx, dev_node* node) {
         const rip_status status = pass_shape(ctx, s, node);
         return status == rip_status::ok ? send_fill(ctx, below(node)) : status;
     }
-    rip_path* path = std::exchange(s.path, nullptr);
+    ps_owner path = std::exchange(s.path, {});
     fill_rule rule = s.rule;
     if (!path && s.shape) {
-        path = path_of_region(ctx, std::exchange(s.shape, nullptr));
+        path = {ctx, path_of_region(ctx, s.shape.release())};
         rule = fill_rule::nonzero;
         if (!path)
             return rip_status::VMerror;
     }
-    if (!path)
-        return rip_status::ok;
-    ps_ref(path);
-    return paint(ctx, s, below(node), path, rule, path);
+    return path ? paint(ctx, s, below(node), path, rule, path) : rip_status::ok;
 }
 
 // Finds the shape that a stroke clips the pattern to. The outline of the thinnest lines has no area, and would be lost
 // between two rows of pixels. So they clip to the pixels that they paint in a plain colour.
-rip_status shape_of_stroke(rip_context* ctx, rip_path* path, rip_path*& shape) {
+rip_status shape_of_stroke(rip_context* ctx, rip_path* path, ps_owner<rip_path*>& shape) {
     if (!stroke_is_thin(ctx) || ctx->gs->device_flags & dev_keeps_geometry) {
-        shape = stroke_to_path(ctx, path);
+        shape = {ctx, stroke_to_path(ctx, path)};
     } else {
         region* pixels = nullptr;
         RETURN_IF_FAILED(path_to_region(ctx, path, fill_rule::stroke, ctx->gs->clip->region, nullptr, pixels));
@@ -321,23 +308,22 @@ rip_status shape_of_stroke(rip_context* ctx, rip_path* path, rip_path*& shape) {
         region* const own = region_copy(ctx, pixels);
         if (own)
             own->rule = fill_rule::any;
-        shape = path_of_region(ctx, own);
+        shape = {ctx, path_of_region(ctx, own)};
     }
     return shape ? rip_status::ok : rip_status::VMerror;
 }
 
 rip_status pattern_stroke(rip_context* ctx, dev_node* node) {
     pattern_state& s = state_of(node);
-    rip_path* outline = nullptr;
-    if (rip_path* path = std::exchange(s.path, nullptr)) {
-        const ps_holder held(ctx, path);
+    ps_owner<rip_path*> outline;
+    if (const ps_owner path = std::exchange(s.path, {})) {
         RETURN_IF_FAILED(shape_of_stroke(ctx, path, outline));
     } else if (s.shape) {
-        outline = path_of_region(ctx, std::exchange(s.shape, nullptr));
+        outline = {ctx, path_of_region(ctx, s.shape.release())};
     } else {
         return rip_status::ok;
     }
-    return outline ? paint(ctx, s, below(node), outline, fill_rule::nonzero, nullptr, true) : rip_status::VMerror;
+    return outline ? paint(ctx, s, below(node), outline, fill_rule::nonzero, {}, true) : rip_status::VMerror;
 }
 
 // A clip is not painted.
@@ -350,10 +336,9 @@ rip_status pattern_clip(rip_context* ctx, dev_reason reason, dev_node* node) {
 rip_status pattern_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
     region* all = nullptr;
     RETURN_IF_FAILED(region_of_glyphs(ctx, run, all));
-    rip_path* path = path_of_region(ctx, all);
+    const ps_owner path(ctx, path_of_region(ctx, all));
     if (!path)
         return rip_status::VMerror;
-    ps_ref(path);
     return paint(ctx, state_of(node), below(node), path, fill_rule::nonzero, path);
 }
 
@@ -364,8 +349,8 @@ rip_status pattern_image_begin(rip_context* ctx, image_record* image, dev_node* 
     s.image_passes = image->kind != image_kind::stencil;
     if (s.image_passes)
         return send_image_begin(ctx, image, below(node));
-    forget_shape(ctx, s);
-    s.path = path_new(ctx, 64);
+    s.path = {ctx, path_new(ctx, 64)};
+    s.shape = {};
     return s.path ? rip_status::ok : rip_status::VMerror;
 }
 
@@ -379,9 +364,9 @@ rip_status pattern_image_data(rip_context* ctx, image_record* image, dev_node* n
     gstate* gs = ctx->gs;
     const device_point point = gs->current_point, start = gs->subpath_start;
     const uint32_t flags = gs->state_flags;
-    std::swap(gs->path, s.path);
+    rip_path* const current = std::exchange(gs->path, s.path.release());
     const rip_status status = path_add_mask_row(ctx, {image->row_place(), image->mask_width, image->mask_row_data});
-    std::swap(gs->path, s.path);
+    s.path = {ctx, std::exchange(gs->path, current)};
     gs->current_point = point;
     gs->subpath_start = start;
     gs->state_flags = flags;
@@ -392,17 +377,11 @@ rip_status pattern_image_end(rip_context* ctx, dev_node* node) {
     pattern_state& s = state_of(node);
     if (std::exchange(s.image_passes, false))
         return send_image_end(ctx, below(node));
-    rip_path* path = std::exchange(s.path, nullptr);
-    if (!path || path->empty()) {
-        ps_unref(ctx, path);
+    const ps_owner path = std::exchange(s.path, {});
+    if (!path || path->empty())
         return rip_status::ok;
-    }
     // The runs show the pixels whose centres they hold, as in a plain colour. All that they touch would be too bold.
-    if (const rip_status status = path_make_region(ctx, path, true); failed(status)) {
-        ps_unref(ctx, path);
-        return status;
-    }
-    ps_ref(path);
+    RETURN_IF_FAILED(path_make_region(ctx, path, true));
     return paint(ctx, s, below(node), path, fill_rule::nonzero, path);
 }
 

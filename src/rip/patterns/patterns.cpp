@@ -47,29 +47,24 @@ void account(rip_context* ctx, const pattern_record& pattern) {
         ctx->system->cur_pattern_cache += static_cast<int32_t>(size);
 }
 
-// The dictionary that stands for the pattern: the given one, or a copy when others could change it. Counted.
-rip_status attach(rip_context* ctx, ps_dict* given, pattern_record* pattern, ps_value& instance) {
-    ps_dict* dict = given;
+// Makes `instance` the dictionary that stands for the pattern: the given one, or a copy when others could change it.
+// The dictionary takes the record over.
+rip_status attach(rip_context* ctx, ps_dict* given, ps_owner<pattern_record*> pattern, ps_holder& instance) {
+    ps_owner<ps_dict*> dict;
     if (given->refs != 1 || !given->writable()) {
-        dict = ps_dict_new(ctx, given->count + 1, ctx->vm_mode);
+        dict = {ctx, ps_dict_new(ctx, given->count + 1, ctx->vm_mode)};
         if (!dict)
             return rip_status::VMerror;
-        if (const rip_status status = ps_dict_copy_into(ctx, given, dict); status != rip_status::ok) {
-            ps_unref(ctx, dict);
-            return status;
-        }
+        RETURN_IF_FAILED(ps_dict_copy_into(ctx, given, dict));
     } else {
-        ps_ref(dict);
+        dict = ps_share(ctx, given);
     }
-    if (const rip_status status = ps_dict_put(ctx, dict, "Implementation"_n, ps_true); status != rip_status::ok) {
-        ps_unref(ctx, dict);
-        return status;
-    }
+    RETURN_IF_FAILED(ps_dict_put(ctx, dict, "Implementation"_n, ps_true));
     ps_unref(ctx, std::exchange(dict->represents, nullptr)); // a copy of a pattern's dictionary becomes another pattern
-    dict->represents = pattern;
     pattern->dictionary = dict;
+    dict->represents = pattern.release();
     dict->attributes &= ~attr_write;
-    instance = dict;
+    instance = {ctx, dict.release()};
     return rip_status::ok;
 }
 
@@ -129,8 +124,8 @@ rip_matrix fine_matrix(const pattern_record& pattern) {
 struct cell_frame {
     enum class step : uint8_t { start, recorded, restored };
     pattern_record* pattern;
-    ps_dict* dictionary; // counted
-    int operands;        // This many lay on the operand stack before PaintProc had its own.
+    ps_owner<ps_dict*> dictionary;
+    int operands; // This many lay on the operand stack before PaintProc had its own.
     uint32_t dictionaries;
     step at;
     bool restore_due;
@@ -175,7 +170,7 @@ struct cell_frame {
             at = step::recorded;
             operands = ps_operand_count(ctx);
             RETURN_IF_FAILED(ps_push(ctx, ps_mark));
-            RETURN_IF_FAILED(ps_push_ref(ctx, dictionary));
+            RETURN_IF_FAILED(ps_push_ref(ctx, dictionary.get()));
             gs->runs_procedure = true;
             gs->sets_overprint = false;
             dictionaries = ctx->dstack.count;
@@ -269,14 +264,10 @@ struct cell_frame {
         return ps_dict_put(ctx, ctx->error_state, "newerror"_n, ps_false);
     }
 
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        rip_context* ctx = frame.ctx;
-        if (reason == cleanup_reason::restore)
-            return vm_object_survives_restore(ctx, dictionary);
-        if (reason == cleanup_reason::popped && restore_due)
+    bool survives_restore(rip_context* ctx) const { return vm_object_survives_restore(ctx, dictionary.get()); }
+    void leave(rip_context* ctx) const {
+        if (restore_due)
             static_cast<void>(gs_restore_to(ctx, nullptr, saved_kind::recording));
-        ps_unref(ctx, dictionary);
-        return true;
     }
 };
 
@@ -353,7 +344,7 @@ bool may_record_pixels(rip_context* ctx) {
     return (double{clip.x1} - clip.x0) * (double{clip.y1} - clip.y0) <= most;
 }
 
-rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_value& instance, bool may_wait) {
+rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_holder& instance, bool may_wait) {
     int32_t paint, tiling;
     float box[4], x_step, y_step;
     if (!ps_get_int(ps_dict_get(dict, "PaintType"_n), &paint) ||
@@ -412,18 +403,14 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     t->y_step = y_step;
     t->matrix = given;
     std::copy_n(box, 4, pattern->bbox);
-    if (const rip_status status = attach(ctx, dict, pattern, instance); status != rip_status::ok) {
-        ps_unref(ctx, pattern);
-        return status;
-    }
+    RETURN_IF_FAILED(attach(ctx, dict, {ctx, pattern}, instance));
 
     // From here on the dictionary owns the record.
     auto* frame = ps_push_frame<cell_frame>(ctx, 0, "@pattern"_n);
     if (!frame)
         return rip_status::execstackoverflow;
     frame->pattern = pattern;
-    frame->dictionary = pattern->dictionary;
-    ps_ref(frame->dictionary);
+    frame->dictionary = ps_share(ctx, pattern->dictionary);
     frame->may_wait = may_wait;
     frame->enlarged = how;
     const bool is_upright = (m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0);
@@ -459,7 +446,7 @@ bool has_expired(const rip_context* ctx, ps_value instance) {
 // Runs the PaintProc of an expired pattern once more, in black and with the page's default matrix.
 struct renewal_frame {
     enum class step : uint8_t { prepare, record, deliver, finished };
-    ps_value expired, instance, next; // counted
+    ps_holder expired, instance, next;
     step at;
     bool restore_due;
 
@@ -484,30 +471,24 @@ struct renewal_frame {
         }
         if (at == step::record) {
             at = step::deliver;
-            return tiling_new(ctx, expired.as<ps_dict>(), old.to_page, instance, false);
+            return tiling_new(ctx, expired.get().as<ps_dict>(), old.to_page, instance, false);
         }
         if (at == step::deliver) {
             at = step::finished;
             restore_due = false;
             RETURN_IF_FAILED(gs_pop(ctx));
-            ps_ref(instance);
-            ps_unref(ctx, std::exchange(old.renewed, instance.as<ps_dict>()));
+            ps_unref(ctx, std::exchange(old.renewed, ps_ref(instance).as<ps_dict>()));
             old.renewed_for = page;
-            RETURN_IF_FAILED(ps_push(ctx, std::exchange(instance, rip_status::ok)));
+            RETURN_IF_FAILED(ps_push(ctx, instance.release()));
             return next;
         }
         return rip_status::ok;
     }
 
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        rip_context* ctx = frame.ctx;
-        if (reason == cleanup_reason::restore)
-            return vm_object_survives_restore(ctx, expired);
-        if (reason == cleanup_reason::popped && restore_due)
+    bool survives_restore(rip_context* ctx) const { return vm_object_survives_restore(ctx, expired); }
+    void leave(rip_context* ctx) const {
+        if (restore_due)
             static_cast<void>(gs_pop(ctx));
-        for (const ps_value held : {expired, instance, next})
-            ps_unref(ctx, held);
-        return true;
     }
 };
 
@@ -515,18 +496,13 @@ struct renewal_frame {
 
 // It keeps the pattern while procedures compute the background, or run for a device that keeps the colour space.
 struct shading_frame {
-    ps_dict* dictionary; // counted
+    ps_owner<ps_dict*> dictionary;
 
     static ps_value run(cont_frame&) { return rip_status::ok; }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason == cleanup_reason::restore)
-            return vm_object_survives_restore(frame.ctx, dictionary);
-        ps_unref(frame.ctx, dictionary);
-        return true;
-    }
+    bool survives_restore(rip_context* ctx) const { return vm_object_survives_restore(ctx, dictionary.get()); }
 };
 
-rip_status shading_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_value& instance) {
+rip_status shading_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_holder& instance) {
     const ps_value shading = ps_dict_get(dict, "Shading"_n);
     if (!ps_is_dict(shading)) {
         ps_set_errorinfo(ctx, "Shading"_n, shading == ps_no_value ? ps_null : shading);
@@ -537,16 +513,12 @@ rip_status shading_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given,
     pattern_record* pattern = record_new(ctx, 2, m);
     if (!pattern)
         return rip_status::VMerror;
-    if (const rip_status status = attach(ctx, dict, pattern, instance); status != rip_status::ok) {
-        ps_unref(ctx, pattern);
-        return status;
-    }
+    RETURN_IF_FAILED(attach(ctx, dict, {ctx, pattern}, instance));
     // Beneath the frames that the set-up may push.
     auto* frame = ps_push_frame<shading_frame>(ctx, 0, "@pattern"_n);
     if (!frame)
         return rip_status::execstackoverflow;
-    frame->dictionary = pattern->dictionary;
-    ps_ref(frame->dictionary);
+    frame->dictionary = ps_share(ctx, pattern->dictionary);
     const rip_status status = shading_setup(ctx, pattern, shading.as<ps_dict>(), m);
     if (status != rip_status::again)
         ps_pop_frame(ctx);
@@ -555,7 +527,7 @@ rip_status shading_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given,
 
 // ----- the operator
 
-rip_status make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_value& instance, bool may_wait) {
+rip_status make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_holder& instance, bool may_wait) {
     float v[6] = {1, 0, 0, 1, 0, 0};
     if (!(matrix == ps_no_value) && !ps_get_float_array(matrix, v, 6))
         return rip_status::typecheck;
@@ -570,9 +542,8 @@ rip_status make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_value
 
 struct makepattern_frame {
     enum class step : uint8_t { start, read_mesh, set_space, restore, make, finished, delivered };
-    ps_value dictionary, matrix; // counted
-    ps_value instance;           // counted
-    std::vector<uint8_t>* mesh;  // owned; what has been read of the shading's data
+    ps_holder dictionary, matrix, instance;
+    std::vector<uint8_t> mesh; // what has been read of the shading's data
     stack_state before;
     step at;
     bool restore_due;
@@ -587,7 +558,7 @@ struct makepattern_frame {
     }
 
     rip_status next(rip_context* ctx) {
-        auto* dict = dictionary.as<ps_dict>();
+        auto* dict = dictionary.get().as<ps_dict>();
         switch (at) {
         case step::start: {
             int32_t type;
@@ -627,7 +598,7 @@ struct makepattern_frame {
             return make(ctx, dict, matrix, instance, true);
         case step::finished:
             at = step::delivered;
-            return ps_push(ctx, std::exchange(instance, rip_status::ok));
+            return ps_push(ctx, instance.release());
         case step::delivered:
             break;
         }
@@ -640,44 +611,32 @@ struct makepattern_frame {
         const ps_value source = ps_dict_get(shading, "DataSource"_n);
         if (!ps_is_file(source) || ps_as_file(source)->body->can_seek || !source.object()->readable())
             return rip_status::ok;
-        if (!mesh)
-            mesh = new std::vector<uint8_t>;
         const cont_frame* own = ctx->exec_top;
-        const file_step step = ps_file_gather(ctx, ps_as_file(source), *mesh);
+        const file_step step = ps_file_gather(ctx, ps_as_file(source), mesh);
         if (step == file_step::wait)
             return ctx->exec_top != own ? rip_status::again : rip_status::input_wait;
         if (step != file_step::end)
             return rip_status::ioerror;
         const uint32_t mode = std::exchange(ctx->vm_mode, shading->attributes & attr_global);
-        const ps_value file = ps_file_of_bytes(ctx, std::move(*mesh));
+        const ps_value file = ps_file_of_bytes(ctx, std::move(mesh));
         ctx->vm_mode = mode;
-        if (!ps_is_file(file))
-            return file.status();
-        const rip_status status = ps_dict_put(ctx, shading, "DataSource"_n, file);
-        if (failed(status))
-            ps_unref(ctx, file);
-        return status;
+        return ps_is_file(file) ? ps_dict_give(ctx, shading, "DataSource"_n, file) : file.status();
     }
 
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        rip_context* ctx = frame.ctx;
-        if (reason == cleanup_reason::restore)
-            return vm_object_survives_restore(ctx, dictionary) && vm_object_survives_restore(ctx, matrix);
-        delete std::exchange(mesh, nullptr);
-        if (reason == cleanup_reason::popped && restore_due)
+    bool survives_restore(rip_context* ctx) const {
+        return vm_object_survives_restore(ctx, dictionary) && vm_object_survives_restore(ctx, matrix);
+    }
+    void leave(rip_context* ctx) const {
+        if (restore_due)
             static_cast<void>(gs_pop(ctx));
-        if (reason == cleanup_reason::popped && at != step::delivered)
-            ps_restore_stacks(ctx, before, std::array{dictionary, matrix});
-        ps_unref(ctx, dictionary);
-        ps_unref(ctx, matrix);
-        ps_unref(ctx, instance);
-        return true;
+        if (at != step::delivered)
+            ps_restore_stacks(ctx, before, std::array{dictionary.get(), matrix.get()});
     }
 };
 
 } // namespace
 
-rip_status pattern_make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_value& instance) {
+rip_status pattern_make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_holder& instance) {
     return make(ctx, dictionary, matrix, instance, false);
 }
 
@@ -690,8 +649,8 @@ static rip_status op_makepattern(rip_context* ctx, ps_object*) {
     if (!frame)
         return rip_status::execstackoverflow;
     frame->before = ps_note_stacks(ctx, 2);
-    frame->matrix = *ctx->op--;
-    frame->dictionary = *ctx->op--;
+    frame->matrix = {ctx, *ctx->op--};
+    frame->dictionary = {ctx, *ctx->op--};
     return rip_status::again;
 }
 
@@ -706,8 +665,8 @@ rip_status pattern_renew(rip_context* ctx, ps_value next) {
     auto* frame = ps_push_frame<renewal_frame>(ctx, 0, "makepattern"_n);
     if (!frame)
         return rip_status::execstackoverflow;
-    frame->expired = *ctx->op--;
-    frame->next = ps_ref(next);
+    frame->expired = {ctx, *ctx->op--};
+    frame->next = ps_share(ctx, next);
     // The instance made anew would pass for a pattern of the form that is being recorded.
     ctx->graphics->oldest_pattern_set = std::min(ctx->graphics->oldest_pattern_set, record_of(frame->expired).id);
     return rip_status::again;

@@ -244,7 +244,7 @@ rip_status pdf_annotations_push(rip_context* ctx, pdf_exec_state& page) {
     if (annotations.as<ps_array>()->length == 0)
         return rip_status::ok;
 
-    pdf_exec_state* state = pdf_exec_push(ctx, content_kind::annotation, content_stage::ask_colour, doc);
+    pdf_exec_state* state = pdf_exec_push(ctx, content_kind::annotation, doc);
     if (!state)
         return rip_status::execstackoverflow;
     if (rip_status status = pdf_exec_inherit(ctx, *state, page); failed(status)) {

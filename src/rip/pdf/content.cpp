@@ -1,7 +1,7 @@
 // The content runner: sets a page or form up, reads its streams token by token, and takes everything down again.
 //
-// It lives in an "@PDFfileexec" frame. Every step may push further frames and come back at the next stage, so forms in
-// forms need no machine stack.
+// It lives in an "@PDFfileexec" frame. Every step may push further frames and wait for them, so forms in forms need no
+// machine stack.
 #include "rip/colour/cms.h"
 #include "rip/colour/colour.h"
 #include "rip/graphics/gstate.h"
@@ -10,6 +10,7 @@
 #include "rip/kernel/filter.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
+#include "rip/kernel/task.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
 
@@ -94,43 +95,6 @@ static void exec_state_release(rip_context* ctx, pdf_exec_state& state) {
     if (state.kind == content_kind::page || state.kind == content_kind::annotation)
         pdf_set_syntax(ctx, state.saved_ignore_dos_chars, state.saved_object_format);
     ps_unref(ctx, std::exchange(state.document, nullptr));
-}
-
-static bool exec_cleanup(cont_frame* frame, cleanup_reason reason) {
-    if (reason != cleanup_reason::restore)
-        exec_state_release(frame->ctx, frame->as<pdf_exec_state>());
-    return true;
-}
-
-static ps_value content_run(cont_frame* frame);
-
-pdf_exec_state* pdf_exec_push(rip_context* ctx, content_kind kind, content_stage first, pdf_document* doc) {
-    auto* gs = mem_new<pdf_gstate>(ctx);
-    if (!gs)
-        return nullptr;
-    cont_frame* frame =
-        ps_push_continuation(ctx, content_run, exec_cleanup, 0, "@PDFfileexec"_n, sizeof(pdf_exec_state));
-    if (!frame) {
-        mem_delete(ctx, gs);
-        return nullptr;
-    }
-    auto* state = new (frame->local()) pdf_exec_state;
-    state->kind = kind;
-    state->stage = first;
-    state->gs = gs;
-    state->parent = ctx->pdf->current;
-    state->vm_mode = ctx->vm_mode;
-    ps_ref(doc);
-    state->document = doc;
-    const bool lenient = ctx->params.repair_broken_pdf || std::getenv("D_ALLOWGRAPHICSINTEXTOBJECTS");
-    state->flags = lenient ? 0U : uint32_t{exec_strict_text};
-    state->saved_ignore_dos_chars = ctx->params.ignore_dos_chars;
-    state->saved_object_format = ctx->object_format;
-    if (kind == content_kind::page || kind == content_kind::annotation)
-        pdf_set_syntax(ctx, false, 0);
-    ctx->pdf->current = state;
-    ctx->in_pdf_job = true;
-    return state;
 }
 
 rip_status pdf_exec_inherit(rip_context* ctx, pdf_exec_state& state, const pdf_exec_state& parent) {
@@ -311,10 +275,34 @@ static rip_status skip_damage(rip_context* ctx, const pdf_exec_state& state, rip
     return rip_status::ok;
 }
 
-// Operands and paths that the damage has cut off aren't those of what follows.
-static rip_status drop_unfinished(rip_context* ctx, const pdf_exec_state& state) {
-    ps_pop(ctx, std::max(ps_operand_count(ctx) - state.at_operator.operands, 0));
-    return gs_newpath(ctx);
+static int32_t count_levels(const pdf_gstate* gs) {
+    int32_t levels = 0;
+    for (; gs->saved; gs = gs->saved)
+        ++levels;
+    return levels;
+}
+
+void pdf_note_part(const rip_context* ctx, pdf_exec_state& state) {
+    state.at_part = {ctx->gs->save_counts, count_levels(state.gs), state.in_text()};
+}
+
+// What a stream has left open because damage has taken its end isn't for the next one.
+static rip_status end_lost_part(rip_context* ctx, pdf_exec_state& state) {
+    RETURN_IF_FAILED(gs_newpath(ctx));
+    if (!state.at_part.in_text)
+        RETURN_IF_FAILED(pdf_text_end(ctx, state));
+    if (rip_status status = pdf_unwind_to(ctx, {state.at_operator.operands, state.at_part.save_counts});
+        status != rip_status::ok)
+        return status;
+    for (int32_t levels = count_levels(state.gs); levels > state.at_part.levels; --levels) {
+        pdf_gstate* saved = state.gs->saved;
+        RETURN_IF_FAILED(pdf_black_point_set(ctx, *state.gs, saved->black_point_compensation));
+        pdf_gstate_release(ctx, *state.gs);
+        *state.gs = *saved;
+        mem_delete(ctx, saved);
+    }
+    state.lost_part_end = false;
+    return rip_status::ok;
 }
 
 // Runs the stream to its end (ok), until an operator has pushed a frame (again), or to an error.
@@ -334,6 +322,7 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
     const auto leaves_jumble = [&] {
         const bool leaves = looks_ahead-- > 0 && pdf_leave_jumble(ctx, operators, state.content_file);
         file = ps_as_file(state.content_file);
+        state.lost_part_end |= leaves;
         return leaves;
     };
     for (int until_poll = 1000;;) {
@@ -345,11 +334,14 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
                     rip_report_loss(ctx, loss_content);
                 return rip_status::ok;
             }
-            if (token.is_error()) {
-                if (token != rip_status::ioerror && leaves_jumble()) {
-                    RETURN_IF_FAILED(drop_unfinished(ctx, state));
-                    continue;
+            if (state.lost_part_end && !token.is_error())
+                if (rip_status status = end_lost_part(ctx, state); status != rip_status::ok) {
+                    ps_unref(ctx, token);
+                    return status;
                 }
+            if (token.is_error()) {
+                if (token != rip_status::ioerror && leaves_jumble())
+                    continue;
                 const bool goes_on = token != rip_status::ioerror && damaged_tokens-- > 0;
                 if (rip_status status = skip_damage(ctx, state, token.status(), goes_on); failed(status) || !goes_on)
                     return status;
@@ -366,10 +358,8 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
         const ps_value* found = ps_dict_find(operators, token.literal());
         if (!found && state.compat_depth)
             continue;
-        if (!found && leaves_jumble()) {
-            RETURN_IF_FAILED(drop_unfinished(ctx, state));
+        if (!found && leaves_jumble())
             continue;
-        }
         state.at_operator.save_counts = ctx->gs->save_counts;
         rip_status status = rip_status::undefined;
         if (found)
@@ -383,7 +373,7 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
             if (status = pdf_operator_failed(ctx, state, token, status); failed(status))
                 return status;
             if (leaves_jumble())
-                RETURN_IF_FAILED(drop_unfinished(ctx, state));
+                continue;
         }
         state.at_operator.operands = ps_operand_count(ctx);
         if (--until_poll == 0) {
@@ -397,7 +387,7 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
     }
 }
 
-// ----- stages
+// ----- from the first step to the last
 
 namespace {
 
@@ -411,115 +401,123 @@ dev_node* find_device(rip_context* ctx, uint32_t flag) {
     return node;
 }
 
+// Each step may push frames, and hear of their errors in place of its own: a page goes on behind a step that has failed
+// when the error's handler comes back.
 class content_runner {
 public:
-    explicit content_runner(cont_frame& own)
-        : frame(own), ctx(own.ctx), state(own.as<pdf_exec_state>()), doc(*state.document) {}
+    content_runner(cont_frame& own, pdf_exec_state& run_state)
+        : frame(own), ctx(own.ctx), state(run_state), doc(*state.document) {}
 
-    rip_status run() {
-        rip_status status;
-        do
-            status = step();
-        while (status == rip_status::ok && state.stage != content_stage::finished);
-        return status;
+    ps_task run() {
+        switch (state.kind) {
+        case content_kind::page:
+            return run_page();
+        case content_kind::annotation:
+            return run_annotations();
+        case content_kind::group:
+        case content_kind::stream:
+            break;
+        }
+        return run_form();
     }
 
 private:
-    using stage = content_stage;
+    using step = ps_step;
 
-    // The next call goes on at this stage, whatever this step returns.
-    void next(stage s) { state.stage = s; }
-    bool is_page() const { return state.kind == content_kind::page; }
-    bool is_annotation() const { return state.kind == content_kind::annotation; }
-
-    rip_status step() {
-        switch (state.stage) {
-        case stage::ask_transparency:
-            return ask_transparency();
-        case stage::ask_colour:
-            return ask_colour();
-        case stage::set_up_chain:
-            return set_up_chain();
-        case stage::save_page:
-            return save_page();
-        case stage::page_group:
-            next(stage::set_up_page);
-            return doc.composited ? pdf_group_begin_push(ctx, state, state.page_group) : rip_status::ok;
-        case stage::set_up_page:
-            return set_up_page();
-        case stage::begin_group:
-            next(stage::group_backdrop);
-            return pdf_group_begin_push(ctx, state, state.group);
-        case stage::group_backdrop: // Unless a backdrop is painted, the group's set-up skips this stage.
-            next(stage::save_form);
-            RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, state, pdf_paints::fill));
-            return ctx->gs->clip ? accepted(send_filled_path(ctx, ctx->gs->clip, fill_rule::nonzero)) : rip_status::ok;
-        case stage::save_form:
-            next(stage::form_optional_content);
-            RETURN_IF_FAILED(tell_group_object());
-            return gs_push(ctx);
-        case stage::form_optional_content:
-            next(stage::clip_form);
-            return pdf_optional_content_begin(ctx, state);
-        case stage::clip_form:
-            return clip_form();
-        case stage::filter_form:
-            return filter_form();
-        case stage::open_stream:
-            return open_stream();
-        case stage::begin_tokens:
-            next(stage::tokens);
-            state.reported_operators = 0;
-            state.at_start = {ps_operand_count(ctx), ctx->gs->save_counts};
-            state.pattern_ctm = ctx->gs->ctm;
-            for (size_t i = 0; i < state.pattern_transfer.size(); ++i)
-                ps_unref(ctx, std::exchange(state.pattern_transfer[i],
-                                            ps_ref(state.gs->transfer_waits ? state.gs->waiting_transfer[i]
-                                                                            : ctx->gs->transfer[i])));
-            return rip_status::ok;
-        case stage::tokens:
-            return tokens();
-        case stage::end_stream:
-            return end_stream();
-        case stage::next_annotation:
-            return next_annotation();
-        case stage::begin_annotation:
-            return begin_annotation();
-        case stage::restore_form:
-            next(ends_with_annotations() ? stage::annotations : stage::end_group);
-            return is_page() || is_annotation() ? rip_status::ok : gs_pop(ctx);
-        case stage::end_group:
-            next(ends_with_annotations() ? stage::pop_page : stage::annotations);
-            return is_page() || state.kind == content_kind::group ? pdf_group_end_push(ctx, state) : rip_status::ok;
-        case stage::annotations:
-            next(ends_with_annotations() ? stage::end_group : stage::pop_page);
-            return annotations();
-        case stage::pop_page:
-            next(stage::ask_another_pass);
-            return is_page() ? gs_pop(ctx) : rip_status::ok;
-        case stage::ask_another_pass:
-            return ask_another_pass();
-        case stage::finish:
-            return finish();
-        case stage::finished:
-            break;
+    ps_task run_page() {
+        co_await step(ask_transparency());
+        co_await step(ask_colour());
+        co_await step(set_up_chain());
+        co_await step(prepare_resources());
+        co_await step(save_page());
+        for (bool is_wanted = true; is_wanted;) {
+            // The group of a page that is composited holds its annotations, too.
+            if (doc.composited)
+                co_await step(pdf_group_begin_push(ctx, state, state.page_group));
+            co_await step(set_up_page());
+            if (!doc.composited)
+                co_await step(pdf_group_begin_push(ctx, state, state.page_group));
+            co_await run_stream(&content_runner::open_stream);
+            if (!doc.composited)
+                co_await step(pdf_group_end_push(ctx, state));
+            if (state.flags & exec_page_dictionary) {
+                co_await step(gs_pop(ctx));
+                co_await step(pdf_annotations_push(ctx, state));
+            }
+            if (doc.composited)
+                co_await step(pdf_group_end_push(ctx, state));
+            co_await step(gs_pop(ctx));
+            co_await step(ask_another_pass(is_wanted));
         }
-        return rip_status::ok;
+        co_await step(finish_page());
     }
 
-    bool ends_with_annotations() const { return is_page() && doc.composited; }
+    ps_task run_form() {
+        co_await step(set_up_chain());
+        co_await step(prepare_resources());
+        if (state.kind == content_kind::group) {
+            co_await step(pdf_group_begin_push(ctx, state, state.group));
+            if (state.has_backdrop)
+                co_await step(paint_backdrop());
+            co_await step(tell_group_object());
+        }
+        co_await step(gs_push(ctx));
+        co_await step(pdf_optional_content_begin(ctx, state));
+        co_await step(clip_form());
+        co_await run_stream(&content_runner::filter_form);
+        co_await step(gs_pop(ctx));
+        if (state.kind == content_kind::group)
+            co_await step(pdf_group_end_push(ctx, state));
+    }
+
+    ps_task run_annotations() {
+        co_await step(ask_colour());
+        const auto* list = state.annotation_list.as<ps_array>();
+        for (; static_cast<uint32_t>(state.content_index) < list->length; ++state.content_index) {
+            const rip_status found = pdf_annotation_setup(ctx, state);
+            if (failed(found))
+                co_await step(pdf_tolerate(ctx, found, loss_annotation));
+            if (failed(found) || !pdf_is_stream(state.appearance))
+                continue;
+            co_await step(prepare_resources());
+            pdf_plain_lines(ctx);
+            co_await step(pdf_gstate_reset(ctx, *state.gs));
+            co_await run_stream(&content_runner::open_stream);
+            pdf_resources_release(ctx, std::exchange(state.resources, nullptr));
+            co_await step(gs_restore_to(ctx, nullptr, saved_kind::replay));
+            if (state.flags & exec_appearance_list)
+                co_await step(dev_ask<control::annotation_end>(ctx));
+        }
+    }
+
+    // Runs the stream that `open` opens. If it can't be read, all that was set up for it is taken down as usual.
+    ps_task run_stream(rip_status (content_runner::*open)()) {
+        state.at_start = {ps_operand_count(ctx), ctx->gs->save_counts};
+        const rip_status opened = co_await step((this->*open)());
+        if (opened == rip_status::ok) {
+            begin_tokens();
+            while (co_await step(run_operators()) != rip_status::ok)
+                ;
+        }
+        co_await step(pdf_text_end(ctx, state));
+        while (co_await step(pdf_unwind_to(ctx, state.at_start)) == rip_status::again)
+            ;
+        co_await step(end_stream());
+    }
+
+    bool is_page() const { return state.kind == content_kind::page; }
+    bool is_annotation() const { return state.kind == content_kind::annotation; }
 
     // ----- setting up
 
     rip_status tell_group_object() {
-        if (state.kind != content_kind::group || state.stream_object <= 0)
+        if (state.stream_object <= 0)
             return rip_status::ok;
         int32_t object[] = {state.stream_object, state.stream_generation};
         return accepted(dev_ask<control::group_object>(ctx, object));
     }
 
     rip_status ask_transparency() {
-        next(stage::ask_colour);
         doc.flags &= ~uint32_t{pdf_transparent};
         int32_t answer = 0;
         RETURN_IF_FAILED(ask<control::raster_page>(answer));
@@ -538,7 +536,6 @@ private:
     }
 
     rip_status ask_colour() {
-        next(is_annotation() ? stage::next_annotation : stage::set_up_chain);
         if (!doc.transparent() || is_annotation()) {
             int32_t icc = 0, cie = 0;
             RETURN_IF_FAILED(ask<control::colour_capability>(icc));
@@ -603,25 +600,18 @@ private:
     }
 
     rip_status set_up_chain() {
-        if (is_page())
-            next(stage::save_page);
-        else
-            next(state.kind == content_kind::group ? stage::begin_group : stage::save_form);
         RETURN_IF_FAILED(pdf_ask_reports(ctx, state));
-        if (is_page() && doc.transparency_devices[2]) {
-            const dev_class& transparency = *doc.transparency_devices[2];
-            if (dev_node* boundary = find_device(ctx, dev_list_boundary)) {
-                RETURN_IF_FAILED(dev_push_before(ctx, transparency, boundary->next));
-            } else {
-                RETURN_IF_FAILED(dev_push(ctx, transparency));
-                state.flags |= exec_compositor_in_front;
-            }
-        }
-        return prepare_resources();
+        if (!is_page() || !doc.transparency_devices[2])
+            return rip_status::ok;
+        const dev_class& transparency = *doc.transparency_devices[2];
+        if (dev_node* boundary = find_device(ctx, dev_list_boundary))
+            return dev_push_before(ctx, transparency, boundary->next);
+        RETURN_IF_FAILED(dev_push(ctx, transparency));
+        state.flags |= exec_compositor_in_front;
+        return rip_status::ok;
     }
 
     rip_status save_page() {
-        next(stage::page_group);
         const ps_value save = vm_save(ctx);
         if (save.is_error())
             return save.status();
@@ -644,19 +634,21 @@ private:
     }
 
     rip_status set_up_page() {
-        next(stage::open_stream);
         if (state.flags & exec_page_dictionary)
             RETURN_IF_FAILED(gs_push(ctx));
         pdf_plain_lines(ctx);
         gs_scale_ctm(ctx, state.user_unit, state.user_unit);
-        RETURN_IF_FAILED(accepted(pdf_page_clip(ctx, &doc, state.page_number)));
-        return doc.composited ? rip_status::ok : pdf_group_begin_push(ctx, state, state.page_group);
+        return accepted(pdf_page_clip(ctx, &doc, state.page_number));
     }
 
     // ----- forms
 
+    rip_status paint_backdrop() {
+        RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, state, pdf_paints::fill));
+        return ctx->gs->clip ? accepted(send_filled_path(ctx, ctx->gs->clip, fill_rule::nonzero)) : rip_status::ok;
+    }
+
     rip_status clip_form() {
-        next(stage::filter_form);
         float matrix[6], box[4];
         if (ps_get_float_array(state.form_matrix, matrix, 6)) {
             rip_matrix product;
@@ -679,17 +671,14 @@ private:
         if (decoded.is_error())
             return without_stream(decoded.status());
         state.content_file = decoded;
-        next(stage::begin_tokens);
         return rip_status::ok;
     }
 
     // ----- the stream
 
-    // The content can't be read: all that was set up for it is taken down as usual.
     rip_status without_stream(rip_status reason) {
-        next(stage::end_stream);
-        state.at_start = {ps_operand_count(ctx), ctx->gs->save_counts};
-        return pdf_tolerate(ctx, reason, loss_content);
+        const rip_status status = pdf_tolerate(ctx, reason, loss_content);
+        return failed(status) ? status : rip_status::handled;
     }
 
     rip_status open_stream() {
@@ -708,31 +697,35 @@ private:
         }
         if (!ps_is_file(file))
             return without_stream(file.is_error() ? file.status() : rip_status::ioerror);
-        next(stage::begin_tokens);
         ps_replace(ctx, state.content_file, file);
         return rip_status::ok;
     }
 
+    void begin_tokens() {
+        state.reported_operators = 0;
+        state.lost_part_end = false;
+        pdf_note_part(ctx, state);
+        state.pattern_ctm = ctx->gs->ctm;
+        for (size_t i = 0; i < state.pattern_transfer.size(); ++i)
+            ps_replace(ctx, state.pattern_transfer[i],
+                       ps_ref(state.gs->transfer_waits ? state.gs->waiting_transfer[i] : ctx->gs->transfer[i]));
+    }
+
     // While the frames of an operator run, this one catches their errors.
-    rip_status tokens() {
+    rip_status run_operators() {
         const ps_value last = std::exchange(state.running_operator, rip_status::ok);
         const bool caught = last && !(frame.flags & frame_catches) && ctx->params.repair_broken_pdf;
         frame.flags &= ~uint32_t{frame_catches};
         if (caught)
             RETURN_IF_FAILED(pdf_operator_failed(ctx, state, last, std::exchange(ctx->last_error, rip_status::ok)));
         const rip_status status = run_tokens(ctx, state);
-        if (status == rip_status::ok)
-            next(stage::end_stream);
-        else if (state.running_operator && ctx->params.repair_broken_pdf)
+        if (status != rip_status::ok && state.running_operator && ctx->params.repair_broken_pdf)
             frame.flags |= frame_catches;
         return status;
     }
 
     // What the stream has left open ends with it.
     rip_status end_stream() {
-        RETURN_IF_FAILED(pdf_text_end(ctx, state));
-        if (rip_status status = pdf_unwind_to(ctx, state.at_start); status != rip_status::ok)
-            return status;
         for (; state.open_marks > 0; --state.open_marks)
             RETURN_IF_FAILED(pdf_tell_marked(ctx, state, {"EMC"_n, ps_no_value, ps_no_value}));
         const ps_value black_point = state.parent ? state.parent->gs->black_point_compensation : "Default"_n;
@@ -746,74 +739,31 @@ private:
         state.text_object = {};
         ps_replace(ctx, state.content_file, rip_status::ok);
         ps_replace(ctx, state.patterns, rip_status::ok);
-        next(stage::restore_form);
-        if (!is_annotation())
-            return rip_status::ok;
-        pdf_resources_release(ctx, std::exchange(state.resources, nullptr));
-        const bool told = state.flags & exec_appearance_list;
-        next(stage::next_annotation);
-        ++state.content_index;
-        RETURN_IF_FAILED(gs_restore_to(ctx, nullptr, saved_kind::replay));
-        return told ? accepted(dev_ask<control::annotation_end>(ctx)) : rip_status::ok;
+        return rip_status::ok;
     }
 
-    // ----- annotations
+    // ----- the end of a page
 
-    rip_status next_annotation() {
-        const auto* list = state.annotation_list.as<ps_array>();
-        if (static_cast<uint32_t>(state.content_index) >= list->length) {
-            next(stage::restore_form);
-            return rip_status::ok;
-        }
-        if (rip_status status = pdf_annotation_setup(ctx, state); failed(status)) {
-            ++state.content_index;
-            return pdf_tolerate(ctx, status, loss_annotation);
-        }
-        if (!pdf_is_stream(state.appearance)) {
-            ++state.content_index;
-            return rip_status::ok;
-        }
-        next(stage::begin_annotation);
-        return prepare_resources();
-    }
-
-    rip_status begin_annotation() {
-        next(stage::open_stream);
-        pdf_plain_lines(ctx);
-        return pdf_gstate_reset(ctx, *state.gs);
-    }
-
-    // ----- taking down
-
-    rip_status annotations() {
-        if (!is_page() || !(state.flags & exec_page_dictionary))
-            return rip_status::ok;
-        RETURN_IF_FAILED(gs_pop(ctx));
-        return pdf_annotations_push(ctx, state);
-    }
-
-    rip_status ask_another_pass() {
-        next(stage::finish);
+    rip_status ask_another_pass(bool& is_wanted) {
+        is_wanted = false;
         if (!(state.flags & exec_compositor_in_front))
             return rip_status::ok;
-        int32_t wanted = 0;
-        if (const rip_status status = ask<control::another_page_pass>(wanted); status != rip_status::ok) {
+        int32_t answer = 0;
+        if (const rip_status status = ask<control::another_page_pass>(answer); status != rip_status::ok) {
             static_cast<void>(dev_ask<control::page_start>(ctx, 0));
             return status;
         }
-        if (!wanted)
+        if (!answer)
             return rip_status::ok;
-        next(stage::page_group);
+        is_wanted = true;
         ctx->pdf->count_anew();
         RETURN_IF_FAILED(pdf_gstate_reset(ctx, *state.gs));
         return push_page_devices(); // They went with the state that the last pass has left.
     }
 
-    rip_status finish() {
-        next(stage::finished);
-        if (!is_page() || !state.started)
+    rip_status finish_page() {
+        if (!std::exchange(state.started, false))
             return rip_status::ok;
-        state.started = false;
         if (state.reports.page_end)
             RETURN_IF_FAILED(accepted(dev_ask<control::content_page_end>(ctx)));
         RETURN_IF_FAILED(pdf_gstate_reset(ctx, *state.gs));
@@ -831,10 +781,49 @@ private:
     pdf_exec_state& state;
     pdf_document& doc;
 };
+// The local area of an "@PDFfileexec" frame.
+struct content_frame {
+    rip_context* ctx;
+    pdf_exec_state state;
+    content_runner runner;
+    ps_task_loop loop;
+
+    content_frame(cont_frame& frame, const pdf_exec_state& begun)
+        : ctx(frame.ctx), state(begun), runner(frame, state), loop(runner.run()) {}
+    ~content_frame() { exec_state_release(ctx, state); }
+
+    ps_value run(cont_frame&) { return loop.run(); }
+};
 
 } // namespace
 
-static ps_value content_run(cont_frame* frame) { return content_runner(*frame).run(); }
+pdf_exec_state* pdf_exec_push(rip_context* ctx, content_kind kind, pdf_document* doc) {
+    auto* gs = mem_new<pdf_gstate>(ctx);
+    if (!gs)
+        return nullptr;
+    cont_frame* frame = ps_push_continuation(ctx, frame_run_of<content_frame>, frame_cleanup_of<content_frame>, 0,
+                                             "@PDFfileexec"_n, sizeof(content_frame));
+    if (!frame) {
+        mem_delete(ctx, gs);
+        return nullptr;
+    }
+    pdf_exec_state state;
+    state.kind = kind;
+    state.gs = gs;
+    state.parent = ctx->pdf->current;
+    state.vm_mode = ctx->vm_mode;
+    ps_ref(doc);
+    state.document = doc;
+    const bool lenient = ctx->params.repair_broken_pdf || std::getenv("D_ALLOWGRAPHICSINTEXTOBJECTS");
+    state.flags = lenient ? 0U : uint32_t{exec_strict_text};
+    state.saved_ignore_dos_chars = ctx->params.ignore_dos_chars;
+    state.saved_object_format = ctx->object_format;
+    if (kind == content_kind::page || kind == content_kind::annotation)
+        pdf_set_syntax(ctx, false, 0);
+    ctx->pdf->current = &(new (frame->local()) content_frame(*frame, state))->state;
+    ctx->in_pdf_job = true;
+    return ctx->pdf->current;
+}
 
 // ----- the folder's record
 

@@ -21,6 +21,7 @@ public:
     }
 
     file_step decode(rip_context* ctx, std::span<uint8_t> room, size_t& made) override {
+        ends_strings = false;
         const file_step step = input(ctx);
         if (step == file_step::wait)
             return step;
@@ -33,6 +34,12 @@ public:
         // A part that is lost needn't take the others with it.
         if (step == file_step::failed && rip::failed(pdf_tolerate(ctx, rip_status::ioerror, loss_content)))
             return fail(ctx, "Damaged content stream");
+        ends_strings = filter_met_damage(source_file());
+        if (pdf_exec_state* state = pdf_current_exec(ctx)) {
+            state->lost_part_end |= step == file_step::failed || source()->cut_short;
+            if (!state->lost_part_end)
+                pdf_note_part(ctx, *state);
+        }
         if (std::exchange(source()->cut_short, false))
             rip_report_loss(ctx, loss_content);
         while (next < streams->length) {

@@ -244,6 +244,8 @@ rip_status pdf_page_clip(rip_context* ctx, pdf_document* doc, int32_t page);
 bool pdf_stream_ends_after(rip_context* ctx, ps_file* file, int64_t start, int64_t length);
 ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* stream);
 ps_value pdf_stream_open_decoded(rip_context* ctx, pdf_document* doc, pdf_stream* stream);
+// Opens a stream of the document whose content is running, such as a function.
+ps_value pdf_current_stream_open(rip_context* ctx, pdf_stream* stream);
 // Says whether the last filter makes the samples of an image. Read as operators, they are millions of unknown names.
 bool pdf_filter_makes_image(ps_value filter);
 // Opens what holds operators, and refuses images.

@@ -107,8 +107,6 @@ void pdf_gstate_release(rip_context* ctx, pdf_gstate& gs);
 // Resets the state to that at the start of a page, but keeps the intent and the black point compensation.
 rip_status pdf_gstate_reset(rip_context* ctx, pdf_gstate& gs);
 
-enum class content_stage : uint8_t;
-
 // The chain answers control::content_reports with this record, to say what it wants to be told.
 struct content_reports {
     bool marked_content = false; // control::content_marked
@@ -152,9 +150,9 @@ enum initial_rendering_place { initial_black_generation = 4, initial_undercolour
 // the innermost one.
 struct pdf_exec_state {
     pdf_exec_state* parent = nullptr;
-    content_stage stage{}; // The content runner goes on at this stage.
     content_kind kind = content_kind::stream;
-    bool started = false; // The page has done a `save`, which its end must restore.
+    bool started = false;      // The page has done a `save`, which its end must restore.
+    bool has_backdrop = false; // The group is a soft mask on a backdrop, whose colour is the current one.
     fill_rule pending_clip_rule = fill_rule::nonzero;
     bool pending_clip = false;         // W or W* waits for the end of the path.
     uint32_t vm_mode = 0;              // This VM mode is put back at the end.
@@ -175,6 +173,14 @@ struct pdf_exec_state {
         int operands = 0;
         uint32_t save_counts = 0;
     } at_start, at_operator;
+    // The state in which the page's current content stream began. Most streams leave it as they have found it, so the
+    // next one begins there, too, when damage has taken the end of this one.
+    struct {
+        uint32_t save_counts = 0;
+        int32_t levels = 0; // of `gs`
+        bool in_text = false;
+    } at_part;
+    bool lost_part_end = false;
     // This is the name of the operator whose frames are running, or 0.
     ps_value running_operator{rip_status::ok};
     // This is the stream's own coordinate system, to which its patterns are relative.

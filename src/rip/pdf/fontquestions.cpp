@@ -1,6 +1,5 @@
 // Asks PostScript for fonts that a PDF file only names and that the engine doesn't know itself. The categories Font and
 // CIDFont may have them, and a job may bring procedure sets that choose or make others.
-#include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/fonts.h"
 #include "rip/pdf/operators.h"

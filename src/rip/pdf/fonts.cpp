@@ -380,13 +380,13 @@ private:
         described = font;
         if (composite) {
             const ps_holder descendants(ctx, get(font, "DescendantFonts"_n));
-            descendant.take(first_dictionary(descendants.get()));
-            described = descendant.dict();
+            descendant = {ctx, first_dictionary(descendants.get())};
+            described = ps_is_dict(descendant) ? descendant.get().as<ps_dict>() : nullptr;
         }
         if (!described)
             return false;
-        held_descriptor.take(get(described, "FontDescriptor"_n));
-        descriptor = held_descriptor.dict();
+        held_descriptor = {ctx, get(described, "FontDescriptor"_n)};
+        descriptor = ps_is_dict(held_descriptor) ? held_descriptor.get().as<ps_dict>() : nullptr;
         incomplete = !descriptor && !procedures && is_lost(described, "FontDescriptor"_n, ps_is_dict);
         flags = descriptor ? static_cast<int32_t>(number_of(descriptor, "Flags"_n, 0)) : 0;
         const ps_holder base(ctx, get(described, "BaseFont"_n));
@@ -1049,7 +1049,7 @@ private:
     pdf_document* doc;
     ps_dict* font;
     ps_value source;
-    held_value descendant{ctx}, held_descriptor{ctx};
+    ps_holder descendant, held_descriptor;
     ps_dict *described = nullptr, *descriptor = nullptr; // A composite font is described by its descendant.
     int32_t flags = 0;
     std::string_view name;

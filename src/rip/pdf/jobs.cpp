@@ -397,7 +397,7 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
         return status;
     const float unit = pdf_page_user_unit(ctx, doc, dict);
 
-    pdf_exec_state* state = pdf_exec_push(ctx, content_kind::page, content_stage::ask_transparency, doc);
+    pdf_exec_state* state = pdf_exec_push(ctx, content_kind::page, doc);
     if (!state) {
         pdf_resources_release(ctx, resources);
         return rip_status::execstackoverflow;
@@ -446,8 +446,7 @@ rip_status op_pdf_exec(rip_context* ctx, ps_object*) {
     record->next = parent->resources;
 
     const bool grouped = ps_is_dict(group);
-    pdf_exec_state* state =
-        pdf_exec_push(ctx, grouped ? content_kind::group : content_kind::stream, content_stage::set_up_chain, doc);
+    pdf_exec_state* state = pdf_exec_push(ctx, grouped ? content_kind::group : content_kind::stream, doc);
     if (!state) {
         pdf_resources_release(ctx, record);
         return rip_status::execstackoverflow;

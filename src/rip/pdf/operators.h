@@ -23,42 +23,16 @@ extern const rip_module pdf_module;
 
 // ----- content.cpp: running streams
 
-enum class content_stage : uint8_t {
-    ask_transparency, // A page finds out whether it needs transparency.
-    ask_colour,       // The device is asked whether it manages colour itself.
-    set_up_chain,
-    save_page,
-    page_group, // The group of a page that is composited holds its annotations, too. Others begin it below.
-    set_up_page,
-    begin_group,
-    group_backdrop, // This stage paints the backdrop of a soft mask.
-    save_form,
-    form_optional_content,
-    clip_form,
-    filter_form,
-    open_stream,
-    begin_tokens,
-    tokens,
-    end_stream,
-    next_annotation,
-    begin_annotation,
-    restore_form,
-    end_group,
-    annotations,
-    pop_page,
-    ask_another_pass,
-    finish,
-    finished,
-};
-
 // Pushes the frame of a new state, which becomes the current one. The caller fills in its resources. Returns null when
 // the exec stack has no room.
-pdf_exec_state* pdf_exec_push(rip_context* ctx, content_kind kind, content_stage first, pdf_document* doc);
+pdf_exec_state* pdf_exec_push(rip_context* ctx, content_kind kind, pdf_document* doc);
 // Copies the graphics state and the device's answers from the enclosing state.
 rip_status pdf_exec_inherit(rip_context* ctx, pdf_exec_state& state, const pdf_exec_state& parent);
 // Tells the device chain of an operator if it wants to know. Returns `handled` when the operator is to be skipped.
 rip_status pdf_op_notify(rip_context* ctx, pdf_exec_state& state, ps_value name, ps_value operand = ps_no_value);
 rip_status pdf_tell_marked(rip_context* ctx, const pdf_exec_state& state, marked_content event);
+// Notes in the state that a stream of the page's contents begins here.
+void pdf_note_part(const rip_context* ctx, pdf_exec_state& state);
 // Tells the chain when the mode changes.
 rip_status pdf_black_point_set(rip_context* ctx, pdf_gstate& gs, ps_value mode);
 // Puts the "@pdf_optional_content" device in front of the chain if the document has layers.

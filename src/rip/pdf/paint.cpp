@@ -219,10 +219,9 @@ rip_status op_clip(rip_context* ctx, ps_object* self) {
 struct shading_frame {
     enum step : uint8_t { begin, made, set, paint, end, done };
     pdf_exec_state* state;
-    // The frame owns references to the description, to the pattern that was made of it, and to the area to fill.
-    ps_dict* pattern;
-    ps_value instance;
-    rip_path* area;
+    ps_owner<ps_dict*> pattern; // the description
+    ps_holder instance;         // the pattern that was made of it
+    ps_owner<rip_path*> area;   // to fill
     step next;
     bool saved;
 
@@ -238,19 +237,8 @@ struct shading_frame {
         }
         return status;
     }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason != cleanup_reason::restore)
-            release(frame.ctx);
-        return true;
-    }
 
 private:
-    void release(rip_context* ctx) {
-        ps_unref(ctx, std::exchange(area, nullptr));
-        ps_unref(ctx, std::exchange(pattern, nullptr));
-        ps_unref(ctx, std::exchange(instance, rip_status::ok));
-    }
-
     rip_status advance(rip_context* ctx) {
         switch (next) {
         case begin: {
@@ -290,12 +278,11 @@ private:
                 const float margin = page ? std::max(page->resolution[0] * largest_pixel, 1.0F) : 1;
                 path_stroke_outline(ctx, clip);
                 const device_box& box = clip->box;
-                area = path_seg_alloc(ctx, box.x0 - margin, box.y0 - margin, box.x1 + margin, box.y1 + margin);
+                area = {ctx, path_seg_alloc(ctx, box.x0 - margin, box.y0 - margin, box.x1 + margin, box.y1 + margin)};
                 if (!area)
                     return rip_status::VMerror;
             } else {
-                area = clip;
-                ps_ref(area);
+                area = ps_share(ctx, clip);
             }
             return accepted(send_filled_path(ctx, area, fill_rule::nonzero));
         }
@@ -311,21 +298,16 @@ private:
 };
 
 rip_status push_shading(rip_context* ctx, pdf_exec_state& state, ps_value shading) {
-    ps_dict* pattern = ps_dict_new(ctx, 2, 0);
+    ps_owner pattern(ctx, ps_dict_new(ctx, 2, 0));
     if (!pattern)
         return rip_status::VMerror;
-    const ps_holder held(ctx, pattern);
     RETURN_IF_FAILED(ps_dict_put(ctx, pattern, "PatternType"_n, ps_value::of_int(2)));
-    if (rip_status status = ps_dict_put(ctx, pattern, "Shading"_n, ps_ref(shading)); failed(status)) {
-        ps_unref(ctx, shading);
-        return status;
-    }
+    RETURN_IF_FAILED(ps_dict_give(ctx, pattern, "Shading"_n, ps_ref(shading)));
     auto* frame = ps_push_frame<shading_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame)
         return rip_status::execstackoverflow;
     frame->state = &state;
-    frame->pattern = pattern;
-    ps_ref(pattern);
+    frame->pattern = std::move(pattern);
     ps_pop(ctx);
     return rip_status::again;
 }

@@ -2,7 +2,6 @@
 // has been done to the CTM since, so every stream has its own.
 #include "rip/colour/colour.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/operators.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/patterns/patterns.h"
@@ -60,8 +59,7 @@ rip_status describe(rip_context* ctx, pdf_exec_state& state, ps_value pattern, p
 // The name of the pattern lies on the operand stack.
 struct make_pattern_frame {
     pdf_exec_state* state;
-    // The frame owns references to both.
-    ps_value description, instance;
+    ps_holder description, instance;
     enum : uint8_t { begin, make, finish } next;
     bool was_in_cell;
 
@@ -85,13 +83,9 @@ struct make_pattern_frame {
         *ctx->op = ps_ref(instance);
         return rip_status::ok;
     }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason != cleanup_reason::restore) {
+    ~make_pattern_frame() {
+        if (state)
             state->gs->in_cell = was_in_cell;
-            ps_unref(frame.ctx, std::exchange(description, rip_status::ok));
-            ps_unref(frame.ctx, std::exchange(instance, rip_status::ok));
-        }
-        return true;
     }
 
 private:
@@ -108,7 +102,7 @@ private:
         return gs_put_transfers(ctx, state->pattern_transfer);
     }
     rip_status make_instance(rip_context* ctx) {
-        auto* dict = description.as<ps_dict>();
+        auto* dict = description.get().as<ps_dict>();
         rip_matrix space = state->pattern_ctm;
         if (float m[6]; ps_get_float_array(ps_dict_get(dict, "Matrix"_n), m, 6))
             mtx_concat(space, {m[0], m[1], m[2], m[3], m[4], m[5]}, space);
@@ -146,7 +140,7 @@ rip_status pdf_pattern_find(rip_context* ctx, pdf_exec_state& state) {
         return rip_status::execstackoverflow;
     frame->state = &state;
     frame->was_in_cell = state.gs->in_cell;
-    frame->description = held.release();
+    frame->description = std::move(held);
     return rip_status::again;
 }
 

@@ -8,6 +8,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/task.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/bitmapglyphs.h"
 #include "rip/pdf/devicetext.h"
@@ -71,12 +72,13 @@ struct placed_procedure {
     device_point at;
 };
 
-// A string or array on its way to the page.
-struct text_job {
+// Where the glyphs of a string or array go.
+struct text_layout {
     rip_context* ctx;
     pdf_exec_state& state;
-    ps_value font;                   // counted
-    std::vector<shown_glyph> glyphs; // their fonts are counted
+    ps_holder font;
+    std::vector<ps_owner<font_instance*>> sizes; // These keep the fonts of the glyphs.
+    std::vector<shown_glyph> glyphs;
     std::vector<placed_procedure> procedures;
     struct run {
         std::span<const uint8_t> text;
@@ -85,28 +87,14 @@ struct text_job {
     };
     std::vector<run> runs;       // one for each string, or for each glyph
     bool glyph_by_glyph = false; // each is filled and stroked before the next, which may cover it or show it through
-    ps_value text;               // counted
-    rip_matrix matrix;           // from text space, with the horizontal scaling, to device space
-    device_point end;            // where the next glyph goes, in device space
+    ps_holder text;
+    rip_matrix matrix; // from text space, with the horizontal scaling, to device space
+    device_point end;  // where the next glyph goes, in device space
 
-    // While a Type 3 glyph is drawn to see if it is a bitmap, the content's own state waits here.
-    std::optional<pdf_gstate> of_text;
-    std::shared_ptr<dots_capture> dots;
-    pdf_kept_glyph kept;   // It is the glyph that is being drawn, if the device may keep it.
-    bool in_group = false; // True while a glyph is drawn in a group of its own.
+    text_layout(rip_context* c, pdf_exec_state& s, ps_value t)
+        : ctx(c), state(s), font(ps_share(c, s.gs->text.font)), text(ps_share(c, t)) {}
 
-    text_job(rip_context* c, pdf_exec_state& s, ps_value t)
-        : ctx(c), state(s), font(ps_ref(s.gs->text.font)), text(ps_ref(t)) {}
-    ~text_job() {
-        for (const shown_glyph& g : glyphs)
-            ps_unref(ctx, g.font);
-        ps_unref(ctx, font);
-        ps_unref(ctx, text);
-    }
-    text_job(const text_job&) = delete;
-    text_job& operator=(const text_job&) = delete;
-
-    const pdf_font_data& data() const { return *font.as<pdf_font>()->data; }
+    const pdf_font_data& data() const { return *font.get().as<pdf_font>()->data; }
 
     struct painting {
         bool fills, strokes, clips;
@@ -143,10 +131,10 @@ struct text_job {
         mtx_concat(matrix, {own.scale * 0.01F, 0, 0, 1, 0, 0}, line);
         advance({});
         if (ps_is_string(text))
-            return add(text.as<ps_string>());
+            return add(text.get().as<ps_string>());
         if (!ps_is_array(text))
             return rip_status::typecheck;
-        for (ps_value item : *text.as<ps_array>()) {
+        for (ps_value item : *text.get().as<ps_array>()) {
             rip_status status = rip_status::ok;
             if (float by; ps_get_float(item, &by)) {
                 by *= -0.001F * own.size;
@@ -240,8 +228,8 @@ private:
                                         {m.a * wide, m.b * wide, m.c * size, m.d * size, 0, 0});
                     if (!sized)
                         return rip_status::VMerror;
+                    sizes.push_back(ps_share(ctx, sized));
                 }
-                ps_ref(sized);
                 glyphs.push_back({sized, c.glyph.glyph, place_of(c)});
             }
             runs.back().end = placed();
@@ -258,159 +246,142 @@ private:
     }
 };
 
-struct show_op_frame {
-    enum step : uint8_t {
-        begin,
-        bitmaps, // Type 3
-        bitmap_end,
-        group,
-        fill_colour,
-        fill,
-        stroke_colour,
-        stroke,
-        group_end,
-        clip,
-        drawn_fill, // A font that only PostScript can draw has left a graphics state behind.
-        drawn_stroke,
-        drawn_clip,
-        drawn_run, // Type 3
-        capture_end,
-        procedure,
-        procedure_end,
-        end
-    };
-    text_job* job;        // owned
-    size_t index;         // of the next procedure
-    size_t run_index;     // of the next run, where they are painted one by one
-    size_t piece_end;     // The procedures up to this one are all shown as text, or all drawn where they stand.
-    uint32_t looked_at;   // the code of the glyph that may be a bitmap
-    uint64_t lent_before; // by the resources around that glyph
-    step next;
-    bool saved, capturing, bracketed;
-    tr_params of_text; // is put aside while a glyph is captured
+// Draws the glyph of a Type 3 font that isn't known yet apart from the page, to see if it is a bitmap. Meanwhile the
+// content's own state waits here.
+class bitmap_search {
+public:
+    const std::shared_ptr<dots_capture> dots = std::make_shared<dots_capture>();
 
-    ps_value run(cont_frame& frame) {
-        rip_context* ctx = frame.ctx;
-        for (;;) {
-            const ps_value result = advance(ctx);
-            if (result == rip_status::finished)
-                return rip_status::ok;
-            if (result.is_error()) {
-                break_off(ctx);
-                if (std::exchange(saved, false))
-                    static_cast<void>(gs_pop(ctx));
-                static_cast<void>(end_bracket(ctx));
-            }
-            if (result != rip_status::ok)
-                return result;
-        }
+    bitmap_search(rip_context* c, pdf_exec_state& s, pdf_bitmap_glyphs& known, uint32_t glyph)
+        : ctx(c), state(s), glyphs(known), code(glyph), lent_before(pdf_resources_lent(s.resources)) {}
+    // Half a glyph is no bitmap.
+    ~bitmap_search() {
+        dots->has_more = true;
+        static_cast<void>(end());
     }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason != cleanup_reason::restore) {
-            if (job)
-                break_off(frame.ctx);
-            delete std::exchange(job, nullptr);
-        }
-        return true;
+    bitmap_search(const bitmap_search&) = delete;
+    bitmap_search& operator=(const bitmap_search&) = delete;
+
+    rip_status begin() {
+        pdf_gstate own;
+        RETURN_IF_FAILED(pdf_gstate_copy(ctx, *state.gs, own));
+        own.saved = state.gs->saved;
+        of_text = own;
+        state.sent_any = false; // Else the device isn't told of a transparency that was in force before.
+        return rip_status::ok;
+    }
+    rip_status end() {
+        if (!of_text)
+            return rip_status::ok;
+        pdf_gstate_release(ctx, *state.gs);
+        *state.gs = *std::exchange(of_text, std::nullopt);
+        // A glyph that uses the resources around it may be another bitmap elsewhere.
+        dots->has_more |= pdf_resources_lent(state.resources) != lent_before;
+        glyphs.add(code, *dots);
+        return pdf_transparency_state_flush(ctx, state, pdf_paints::fill);
     }
 
 private:
-    using run_list = std::span<const text_job::run>;
+    rip_context* ctx;
+    pdf_exec_state& state;
+    pdf_bitmap_glyphs& glyphs;
+    const uint32_t code;
+    const uint64_t lent_before; // by the resources around the glyph
+    std::optional<pdf_gstate> of_text;
+};
 
-    // Ends what is still open when the text isn't shown to its end. Half a glyph is no bitmap.
-    void break_off(rip_context* ctx) {
-        end_capture(ctx);
-        if (job->dots)
-            job->dots->has_more = true;
-        static_cast<void>(end_bitmap(ctx));
-        static_cast<void>(end_kept(ctx, true));
-        static_cast<void>(pdf_end_mark_group(ctx, job->state, job->in_group));
-        job->state.glyph_group = nullptr; // A glyph without d0 or d1 has left it.
-    }
-
-    // A captured glyph serves every run, so it is drawn without the transparency of this one.
-    rip_status begin_capture(rip_context* ctx, pdf_drawn_glyph& glyph) {
-        capturing = true;
-        of_text = job->state.gs->transparency;
-        RETURN_IF_FAILED(accepted(dev_ask<control::type3_capture>(ctx, glyph)));
-        job->state.gs->transparency = tr_made_plain(of_text);
-        return pdf_transparency_state_flush(ctx, job->state, pdf_paints::both);
-    }
-
-    void end_capture(rip_context* ctx) {
-        if (!std::exchange(capturing, false))
+// A device takes the marks of a Type 3 glyph. They serve every run, so they are drawn without the transparency of this
+// one.
+class glyph_capture {
+public:
+    glyph_capture(rip_context* c, pdf_exec_state& s) : ctx(c), state(s), of_text(s.gs->transparency) {}
+    ~glyph_capture() {
+        if (!began)
             return;
-        job->state.gs->transparency = of_text;
-        static_cast<void>(pdf_transparency_state_flush(ctx, job->state, pdf_paints::both));
+        state.gs->transparency = of_text;
+        static_cast<void>(pdf_transparency_state_flush(ctx, state, pdf_paints::both));
         static_cast<void>(dev_ask<control::type3_capture_end>(ctx));
     }
+    glyph_capture(const glyph_capture&) = delete;
+    glyph_capture& operator=(const glyph_capture&) = delete;
 
-    // Draws a glyph that isn't known yet, apart from the page.
-    ps_value look_for_bitmap(rip_context* ctx, uint32_t code) {
-        const pdf_font_data& font = job->data();
-        if (!font.bitmaps) {
-            font.bitmaps = font_record_new(ctx, font_type::type3);
-            if (!font.bitmaps)
-                return rip_status::VMerror;
-            font.bitmaps->program = new pdf_bitmap_glyphs;
+    rip_status begin(pdf_drawn_glyph& glyph) {
+        began = true;
+        RETURN_IF_FAILED(accepted(dev_ask<control::type3_capture>(ctx, glyph)));
+        state.gs->transparency = tr_made_plain(of_text);
+        return pdf_transparency_state_flush(ctx, state, pdf_paints::both);
+    }
+
+private:
+    rip_context* ctx;
+    pdf_exec_state& state;
+    const tr_params of_text;
+    bool began = false;
+};
+
+// Shows a text that has been laid out.
+class text_painter {
+public:
+    text_painter(rip_context* c, pdf_exec_state& s, ps_value shown) : ctx(c), state(s), text(c, s, shown) {}
+    // Ends what is still open when the text isn't shown to its end.
+    ~text_painter() {
+        static_cast<void>(end_kept(true));
+        static_cast<void>(end_glyph());
+    }
+    text_painter(const text_painter&) = delete;
+    text_painter& operator=(const text_painter&) = delete;
+
+    rip_status lay_out() { return text.lay_out(); }
+
+    ps_task paint() {
+        const text_layout::painting how = text.how_to_paint();
+        const pdf_paints paints = pdf_paints_of(how.fills, how.strokes);
+        co_await pdf_transparency_state_flush(ctx, state, paints);
+        if (paints != pdf_paints::nothing)
+            co_await join_text_group(paints);
+        if (text.data().type3) {
+            if (dev_text_possible(ctx))
+                co_await pdf_mark_colour(ctx, state, pdf_side::fill);
+            else if (how.fills && text_takes_masks(ctx))
+                co_await use_bitmaps();
+            if (text.glyphs.empty()) {
+                co_await draw_runs();
+                co_return;
+            }
         }
-        if (bitmaps_of(font).knows(code))
-            return rip_status::ok;
-        pdf_gstate& gs = *job->state.gs;
-        pdf_gstate own;
-        RETURN_IF_FAILED(pdf_gstate_copy(ctx, gs, own));
-        own.saved = gs.saved;
-        job->of_text = own;
-        job->dots = std::make_shared<dots_capture>();
-        looked_at = code;
-        lent_before = pdf_resources_lent(job->state.resources);
-        job->state.sent_any = false; // Else the device isn't told of a transparency that was in force before.
-        const ps_value result = begin_procedure(ctx, {code, {}}, bitmap_end, nullptr);
-        if (result != rip_status::ok)
-            return result;
-        job->dots->has_colour_of_text = true; // A missing glyph is blank.
-        return end_bitmap(ctx);
-    }
-
-    static pdf_bitmap_glyphs& bitmaps_of(const pdf_font_data& font) {
-        return *static_cast<pdf_bitmap_glyphs*>(font.bitmaps->program);
-    }
-
-    rip_status end_bitmap(rip_context* ctx) {
-        if (!job->of_text)
-            return rip_status::ok;
-        pdf_gstate_release(ctx, *job->state.gs);
-        *job->state.gs = *std::exchange(job->of_text, std::nullopt);
-        // A glyph that uses the resources around it may be another bitmap elsewhere.
-        job->dots->has_more |= pdf_resources_lent(job->state.resources) != lent_before;
-        bitmaps_of(job->data()).add(looked_at, *std::exchange(job->dots, nullptr));
-        return pdf_transparency_state_flush(ctx, job->state, pdf_paints::fill);
-    }
-
-    // Where all glyphs are bitmaps, they are filled like those of other fonts.
-    rip_status show_bitmaps(rip_context* ctx) {
-        if (job->procedures.empty())
-            return rip_status::ok;
-        const pdf_font_data& font = job->data();
-        for (const placed_procedure& p : job->procedures)
-            if (!bitmaps_of(font).has(p.code))
-                return rip_status::ok;
-        const rip_matrix& m = job->matrix;
-        const float size = job->state.gs->text.size;
-        font_instance* sized = font_scaled(ctx, font.bitmaps, {m.a * size, m.b * size, m.c * size, m.d * size, 0, 0});
-        if (!sized)
-            return rip_status::VMerror;
-        for (const placed_procedure& p : job->procedures) {
-            ps_ref(sized);
-            job->glyphs.push_back({sized, p.code, p.at});
+        const bool by_postscript = is_drawn_by_postscript();
+        const bool invisible = state.gs->text.render_mode == 3 && !by_postscript;
+        const bool has_glyphs = !text.glyphs.empty() || (by_postscript && !text.procedures.empty());
+        const size_t at_once = text.glyph_by_glyph ? 1 : text.runs.size();
+        for (size_t first = 0; first < text.runs.size(); first += at_once) {
+            const run_list runs = run_list(text.runs).subspan(first, at_once);
+            if (how.fills && how.strokes && !(state.flags & exec_text_group)) // Both are one mark.
+                co_await pdf_begin_mark_group(ctx, state, in_group, paints);
+            if ((how.fills || (!how.strokes && dev_text_possible(ctx))) && has_glyphs)
+                co_await pdf_mark_colour(ctx, state, pdf_side::fill);
+            if (how.fills && by_postscript)
+                co_await fill_by_postscript(runs);
+            else if (how.fills || invisible)
+                co_await fill_runs(runs, invisible);
+            if (how.strokes) {
+                if (has_glyphs)
+                    co_await pdf_mark_colour(ctx, state, pdf_side::stroke);
+                co_await stroke_runs(runs);
+            }
+            co_await pdf_end_mark_group(ctx, state, in_group);
         }
-        next = group;
-        return rip_status::ok;
+        if (how.clips)
+            co_await add_to_clip();
     }
+
+private:
+    using run_list = std::span<const text_layout::run>;
+
+    static bool is_blank(run_list runs) { return runs.empty() || runs.front().begin == runs.back().end; }
+    bool is_drawn_by_postscript() const { return ps_is_dict(text.data().shown_by); }
 
     // The strings of a text object are one mark, unless its state says otherwise.
-    rip_status join_text_group(rip_context* ctx, pdf_paints paints) const {
-        pdf_exec_state& state = job->state;
+    rip_status join_text_group(pdf_paints paints) {
         if (state.flags & exec_text_group || !state.in_text() || !state.gs->transparency.text_knockout)
             return rip_status::ok;
         bool grouped = false;
@@ -421,220 +392,52 @@ private:
         return status;
     }
 
-    rip_status end_bracket(rip_context* ctx) {
-        return std::exchange(bracketed, false) ? accepted(dev_ask<control::type3_procedure_end>(ctx)) : rip_status::ok;
-    }
+    // ----- fonts with outlines
 
-    ps_value advance(rip_context* ctx) {
-        pdf_exec_state& state = job->state;
-        const auto [fills, strokes, clips] = job->how_to_paint();
-        const pdf_paints paints = pdf_paints_of(fills, strokes);
-        const bool by_postscript = ps_is_dict(job->data().shown_by);
-        const bool invisible = state.gs->text.render_mode == 3 && !by_postscript;
-        const bool has_glyphs = !job->glyphs.empty() || (by_postscript && !job->procedures.empty());
-        switch (next) {
-        case begin:
-            if (rip_status status = pdf_transparency_state_flush(ctx, state, paints); status != rip_status::ok)
-                return status;
-            if (paints != pdf_paints::nothing)
-                RETURN_IF_FAILED(join_text_group(ctx, paints));
-            next = job->data().type3 ? drawn_run : group;
-            if (job->data().type3 && fills && !dev_text_possible(ctx) && text_takes_masks(ctx))
-                next = bitmaps;
-            return job->data().type3 && dev_text_possible(ctx) ? pdf_mark_colour(ctx, state, pdf_side::fill)
-                                                               : rip_status::ok;
-        case bitmaps:
-            while (index < job->procedures.size())
-                if (const ps_value result = look_for_bitmap(ctx, job->procedures[index++].code);
-                    result != rip_status::ok)
-                    return result;
-            index = 0;
-            next = drawn_run;
-            return show_bitmaps(ctx);
-        case bitmap_end:
-            next = bitmaps;
-            saved = false;
-            RETURN_IF_FAILED(gs_pop(ctx));
-            return end_bitmap(ctx);
-        case group: // The fill and the stroke of a glyph are one mark.
-            next = fill_colour;
-            return fills && strokes && !(state.flags & exec_text_group)
-                       ? pdf_begin_mark_group(ctx, state, job->in_group, paints)
-                       : rip_status::ok;
-        case fill_colour:
-            next = fill;
-            return (fills || (!strokes && dev_text_possible(ctx))) && has_glyphs
-                       ? pdf_mark_colour(ctx, state, pdf_side::fill)
-                       : rip_status::ok;
-        case fill:
-            next = stroke_colour;
-            if (fills && by_postscript)
-                return show_through_postscript(ctx, runs_to_paint(), show_purpose::paint, drawn_fill);
-            return fills || invisible ? fill_runs(ctx, invisible) : rip_status::ok;
-        case drawn_fill:
-            next = stroke_colour;
-            saved = false;
-            return gs_pop(ctx);
-        case stroke_colour:
-            next = stroke;
-            return strokes && has_glyphs ? pdf_mark_colour(ctx, state, pdf_side::stroke) : rip_status::ok;
-        case stroke:
-            next = group_end;
-            if (strokes && by_postscript)
-                return show_through_postscript(ctx, runs_to_paint(), show_purpose::outline, drawn_stroke);
-            return strokes ? stroke_text(ctx) : rip_status::ok;
-        case drawn_stroke: {
-            next = group_end;
-            rip_path* path = nullptr;
-            RETURN_IF_FAILED(take_outlines(ctx, path));
-            const ps_holder held(ctx, path);
-            return path->empty() ? rip_status::ok : accepted(send_stroked_path(ctx, path, fill_rule::stroke));
-        }
-        case group_end:
-            next = job->glyph_by_glyph && ++run_index < job->runs.size() ? group : clip;
-            return pdf_end_mark_group(ctx, state, job->in_group);
-        case clip:
-            next = end;
-            if (!clips)
-                return rip_status::ok;
-            if (!state.text_object.clip)
-                state.text_object.clip = path_new(ctx, 64);
-            if (!state.text_object.clip)
-                return rip_status::VMerror;
-            if (by_postscript)
-                return show_through_postscript(ctx, job->runs, show_purpose::outline, drawn_clip);
-            return outlines(ctx, job->runs, state.text_object.clip, true);
-        case drawn_clip: {
-            next = end;
-            rip_path* path = nullptr;
-            RETURN_IF_FAILED(take_outlines(ctx, path));
-            const ps_holder held(ctx, path);
-            return append_subpaths(ctx, state.text_object.clip, path);
-        }
-        case drawn_run:
-            if ((job->hides_drawn_glyphs() && !dev_text_possible(ctx)) || run_index == job->runs.size()) {
-                next = end;
-                return rip_status::ok;
-            }
-            return show_drawn_run(ctx, job->hides_drawn_glyphs());
-        case capture_end:
-            next = drawn_run;
-            end_capture(ctx);
-            saved = false;
-            return gs_pop(ctx);
-        case procedure:
-            while (index < piece_end) {
-                const placed_procedure& glyph = job->procedures[index++];
-                if (pdf_text_is_kept(ctx)) {
-                    const rip_status offered = offer_glyph(ctx, glyph);
-                    if (offered == rip_status::handled)
-                        continue;
-                    if (offered != rip_status::ok)
-                        return offered;
-                }
-                if (const ps_value result = begin_procedure(ctx, glyph, procedure_end, nullptr);
-                    result != rip_status::ok)
-                    return result;
-            }
-            run_index += index == job->runs[run_index].end;
-            next = drawn_run;
-            return rip_status::ok;
-        case procedure_end: {
-            next = procedure;
-            const rip_status kept = end_kept(ctx, false);
-            saved = false;
-            RETURN_IF_FAILED(gs_pop(ctx));
-            RETURN_IF_FAILED(kept);
-            RETURN_IF_FAILED(pdf_end_mark_group(ctx, state, job->in_group));
-            RETURN_IF_FAILED(end_bracket(ctx));
-            return kept == rip_status::handled ? accepted(job->kept.offer(ctx)) : rip_status::ok;
-        }
-        case end:
-            break;
-        }
-        return rip_status::finished;
-    }
-
-    // The glyphs of the runs are drawn, or their outlines become the current path. `after` follows, which has
-    // to leave the graphics state.
-    rip_status show_through_postscript(rip_context* ctx, run_list runs, show_purpose purpose, step after) {
-        if (runs.empty() || runs.front().begin == runs.back().end)
-            return rip_status::ok;
-        const pdf_font_data& font = job->data();
-        const rip_matrix& m = job->matrix;
-        const float size = job->state.gs->text.size;
-        next = after;
-        RETURN_IF_FAILED(gs_push(ctx));
-        saved = true;
-        RETURN_IF_FAILED(gs_newpath(ctx));
-        gs_set_ctm(ctx, {m.a * size, m.b * size, m.c * size, m.d * size, m.tx, m.ty});
-        RETURN_IF_FAILED(font_set_current(ctx, font.shown_by.as<ps_dict>()));
-        std::vector<chosen_glyph> glyphs;
-        for (size_t i = runs.front().begin; i < runs.back().end; ++i)
-            glyphs.push_back({ps_value::of_int(job->procedures[i].code), job->procedures[i].at});
-        return text_show_glyphs(ctx, glyphs, purpose);
-    }
-
-    // Leaves the graphics state of such glyphs with their outlines, as a new reference.
-    rip_status take_outlines(rip_context* ctx, rip_path*& path) {
-        path = ctx->gs->path;
-        ps_ref(path);
-        saved = false;
-        const rip_status status = gs_pop(ctx);
-        if (failed(status))
-            ps_unref(ctx, std::exchange(path, nullptr));
-        return status;
-    }
-
-    pdf_text_run told_run(const text_job::run& r, std::span<const shown_glyph> glyphs) const {
-        const pdf_text_state& own = job->state.gs->text;
-        const rip_matrix& m = job->matrix;
+    pdf_text_run told_run(const text_layout::run& r, std::span<const shown_glyph> glyphs) const {
+        const pdf_text_state& own = state.gs->text;
+        const rip_matrix& m = text.matrix;
         const float size = own.size, spacing = size != 0 ? 1 / size : 0;
-        return {.font = &job->data(),
+        return {.font = &text.data(),
                 .text = r.text,
                 .matrix = {m.a * size, m.b * size, m.c * size, m.d * size, r.at.x, r.at.y},
                 .character_spacing = own.character_spacing * spacing,
                 .word_spacing = own.word_spacing * spacing,
                 .invisible = false,
                 .glyphs = glyphs,
-                .document = job->state.document};
+                .document = state.document};
     }
 
     // Offers the text to the devices, some of which take text as such. With `ok` it still has to be drawn.
-    rip_status send_run(rip_context* ctx, const text_job::run& r, bool invisible,
-                        std::span<const shown_glyph> glyphs = {}, rip_path* path = nullptr, bool clips = false) const {
+    rip_status send_run(const text_layout::run& r, bool invisible, std::span<const shown_glyph> glyphs = {},
+                        rip_path* path = nullptr, bool clips = false) const {
         if (r.text.empty())
             return rip_status::handled;
         pdf_text_run run = told_run(r, glyphs);
         run.invisible = invisible;
         run.outlines = path;
         run.clips = clips;
-        const text_job::painting how = job->how_to_paint();
+        const text_layout::painting how = text.how_to_paint();
         run.also_painted = clips && (how.fills || how.strokes);
         text_frame frame{};
         frame.pdf_run = &run;
         return send_text(ctx, frame);
     }
 
-    run_list runs_to_paint() const {
-        const run_list all = job->runs;
-        return job->glyph_by_glyph && !all.empty() ? all.subspan(run_index, 1) : all;
-    }
-
     std::span<const shown_glyph> glyphs_of(run_list runs) const {
         if (runs.empty())
             return {};
-        return std::span(job->glyphs).subspan(runs.front().begin, runs.back().end - runs.front().begin);
+        return std::span(text.glyphs).subspan(runs.front().begin, runs.back().end - runs.front().begin);
     }
 
-    rip_status fill_runs(rip_context* ctx, bool invisible) const {
-        const bool apart = !job->state.gs->transparency.text_knockout;
+    rip_status fill_runs(run_list runs, bool invisible) const {
+        const bool apart = !state.gs->transparency.text_knockout;
         if (!dev_text_possible(ctx))
-            return invisible ? rip_status::ok : accepted(text_fill(ctx, glyphs_of(runs_to_paint()), apart));
+            return invisible ? rip_status::ok : accepted(text_fill(ctx, glyphs_of(runs), apart));
         rip_status result = rip_status::ok; // It is `again` if a device has something to run first, as for a shading.
-        for (const text_job::run& r : runs_to_paint()) {
+        for (const text_layout::run& r : runs) {
             const std::span<const shown_glyph> own = glyphs_of({&r, 1});
-            rip_status status = send_run(ctx, r, invisible, own);
+            rip_status status = send_run(r, invisible, own);
             if (status == rip_status::ok && !invisible)
                 status = text_fill(ctx, own, apart);
             if (failed(status))
@@ -646,7 +449,7 @@ private:
     }
 
     // Devices that write fonts find the glyphs in a path by markers.
-    rip_status marked_outlines(rip_context* ctx, const text_job::run& r, rip_path* path) const {
+    rip_status marked_outlines(const text_layout::run& r, rip_path* path) const {
         const std::span<const shown_glyph> glyphs = glyphs_of({&r, 1});
         std::vector<text_glyph> described;
         RETURN_IF_FAILED(pdf_describe_glyphs(ctx, told_run(r, glyphs), described));
@@ -663,96 +466,112 @@ private:
         return rip_status::ok;
     }
 
-    rip_status outlines(rip_context* ctx, run_list runs, rip_path* path, bool clips) const {
+    rip_status outlines(run_list runs, rip_path* path, bool clips) const {
         if (pdf_text_is_kept(ctx)) {
-            for (const text_job::run& r : runs)
-                RETURN_IF_FAILED(marked_outlines(ctx, r, path));
+            for (const text_layout::run& r : runs)
+                RETURN_IF_FAILED(marked_outlines(r, path));
             return rip_status::ok;
         }
         for (const shown_glyph& g : glyphs_of(runs))
             RETURN_IF_FAILED(text_outline(ctx, g, path));
         if (!dev_text_possible(ctx))
             return rip_status::ok;
-        for (const text_job::run& r : runs)
-            RETURN_IF_FAILED(accepted(send_run(ctx, r, false, {}, path, clips)));
+        for (const text_layout::run& r : runs)
+            RETURN_IF_FAILED(accepted(send_run(r, false, {}, path, clips)));
         return rip_status::ok;
     }
 
-    rip_status stroke_text(rip_context* ctx) const {
-        rip_path* path = path_new(ctx, 64);
-        if (!path)
-            return rip_status::VMerror;
-        const ps_holder held(ctx, path);
-        if (rip_status status = outlines(ctx, runs_to_paint(), path, false); failed(status) || path->empty())
-            return status;
-        return accepted(send_stroked_path(ctx, path, fill_rule::stroke));
-    }
-
-    // Type 3: each glyph is content of its own. Devices may keep it, and take text as such once they have its glyphs.
-    ps_value show_drawn_run(rip_context* ctx, bool invisible) {
-        const text_job::run& r = job->runs[run_index];
-        next = procedure;
-        piece_end = r.end;
-        if (!dev_text_possible(ctx))
-            return rip_status::ok;
-        // The glyphs of the last run may have set a transparency of their own.
-        RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, job->state, pdf_paints::both));
-        bool in_place = false;
-        for (size_t i = index; i < piece_end; ++i) {
-            pdf_drawn_glyph glyph{&job->data(), job->procedures[i].code};
-            if (const rip_status status = dev_ask<control::type3_font>(ctx, glyph); failed(status))
-                return status;
-            else if (status == rip_status::handled)
-                if (const ps_value result = begin_procedure(ctx, job->procedures[i], capture_end, &glyph);
-                    result != rip_status::ok)
-                    return result;
-            // Letters that the device has drawn where they stand leave those around them text.
-            if (i == index)
-                in_place = glyph.is_drawn_in_place;
-            else if (in_place != glyph.is_drawn_in_place)
-                piece_end = i;
+    // Appends the outlines to the path.
+    ps_task add_outlines(run_list runs, rip_path* path, bool clips) {
+        if (!is_drawn_by_postscript()) {
+            co_await outlines(runs, path, clips);
+        } else if (!is_blank(runs)) {
+            co_await show_by_postscript(runs, show_purpose::outline);
+            const ps_owner traced = ps_share(ctx, ctx->gs->path);
+            co_await gs_pop(ctx);
+            co_await append_subpaths(ctx, path, traced);
         }
-        const text_job::run piece{r.text.subspan(index - r.begin, piece_end - index),
-                                  index == r.begin ? r.at : job->procedures[index].at, index, piece_end};
-        const rip_status status = send_run(ctx, piece, invisible);
-        const bool is_done = invisible && !pdf_text_is_kept(ctx);
-        if (status != rip_status::handled && !(status == rip_status::ok && is_done))
-            return status;
-        index = piece_end;
-        next = drawn_run;
-        run_index += index == r.end;
-        return rip_status::ok;
     }
 
-    rip_matrix glyph_to_device(const placed_procedure& glyph) const {
-        const float size = job->state.gs->text.size;
-        rip_matrix m = job->matrix;
-        m = {m.a * size, m.b * size, m.c * size, m.d * size, glyph.at.x, glyph.at.y};
-        mtx_concat(m, job->data().matrix, m);
-        return m;
+    ps_task stroke_runs(run_list runs) {
+        const ps_owner path(ctx, path_new(ctx, 64));
+        if (!path)
+            throw ps_failure{rip_status::VMerror};
+        co_await add_outlines(runs, path, false);
+        if (!path->empty())
+            co_await accepted(send_stroked_path(ctx, path, fill_rule::stroke));
     }
 
-    // Returns `handled` when the device has shown the glyph.
-    rip_status offer_glyph(rip_context* ctx, const placed_procedure& glyph) {
-        const rip_matrix m = glyph_to_device(glyph);
-        if (m.a * m.d == m.b * m.c || !job->data().names[glyph.code].is_name())
-            return rip_status::ok;
-        RETURN_IF_FAILED(job->kept.choose(ctx, job->state, job->data(), glyph.code, m, job->hides_drawn_glyphs()));
-        const rip_status status = job->kept.offer(ctx);
-        if (status == rip_status::ok)
-            job->state.kept_glyph = &job->kept;
+    ps_task add_to_clip() {
+        rip_path*& clip = state.text_object.clip;
+        if (!clip)
+            clip = path_new(ctx, 64);
+        if (!clip)
+            throw ps_failure{rip_status::VMerror};
+        co_await add_outlines(text.runs, clip, true);
+    }
+
+    // ----- fonts that only PostScript can draw
+
+    ps_task fill_by_postscript(run_list runs) {
+        if (is_blank(runs))
+            co_return;
+        co_await show_by_postscript(runs, show_purpose::paint);
+        co_await gs_pop(ctx);
+    }
+
+    // The glyphs are drawn, or their outlines become the current path. The caller has to leave the graphics state.
+    rip_status show_by_postscript(run_list runs, show_purpose purpose) {
+        const rip_matrix& m = text.matrix;
+        const float size = state.gs->text.size;
+        return run_apart({m.a * size, m.b * size, m.c * size, m.d * size, m.tx, m.ty}, [&] {
+            RETURN_IF_FAILED(font_set_current(ctx, text.data().shown_by.as<ps_dict>()));
+            std::vector<chosen_glyph> glyphs;
+            for (size_t i = runs.front().begin; i < runs.back().end; ++i)
+                glyphs.push_back({ps_value::of_int(text.procedures[i].code), text.procedures[i].at});
+            return text_show_glyphs(ctx, glyphs, purpose);
+        });
+    }
+
+    // What `start` begins has a graphics state of its own, which the caller has to leave unless this fails.
+    template<class F> rip_status run_apart(const rip_matrix& m, F start) {
+        RETURN_IF_FAILED(gs_push(ctx));
+        rip_status status = gs_newpath(ctx);
+        if (!failed(status)) {
+            gs_set_ctm(ctx, m);
+            status = start();
+        }
+        if (failed(status))
+            static_cast<void>(gs_pop(ctx));
         return status;
     }
 
-    rip_status end_kept(rip_context* ctx, bool has_failed) {
-        return std::exchange(job->state.kept_glyph, nullptr) ? job->kept.end(ctx, has_failed) : rip_status::ok;
+    // ----- Type 3: each glyph is content of its own
+
+    static pdf_bitmap_glyphs& bitmaps_of(const pdf_font_data& font) {
+        return *static_cast<pdf_bitmap_glyphs*>(font.bitmaps->program);
     }
 
-    // Returns `ok` when there is nothing to draw.
-    ps_value begin_procedure(rip_context* ctx, const placed_procedure& glyph, step after, pdf_drawn_glyph* captured) {
-        const pdf_font_data& font = job->data();
-        pdf_document* doc = job->state.document;
-        const ps_value name = font.names[glyph.code];
+    rip_matrix glyph_to_device(const placed_procedure& glyph) const {
+        const float size = state.gs->text.size;
+        rip_matrix m = text.matrix;
+        m = {m.a * size, m.b * size, m.c * size, m.d * size, glyph.at.x, glyph.at.y};
+        mtx_concat(m, text.data().matrix, m);
+        return m;
+    }
+
+    // The matrix of a glyph that is drawn apart, with so many pixels to the em.
+    rip_matrix glyph_to_em(float pixels) const {
+        rip_matrix m;
+        mtx_concat(m, text.data().matrix, {pixels, 0, 0, pixels, 0, 0});
+        return m;
+    }
+
+    // Gives the procedure that draws the glyph, if there is anything to draw.
+    rip_status find_procedure(uint32_t code, const rip_matrix& m, ps_holder& procedure) {
+        const pdf_font_data& font = text.data();
+        pdf_document* doc = state.document;
+        const ps_value name = font.names[code];
         if (!name.is_name())
             return rip_status::ok;
         auto* procedures = font.char_procs.as<ps_dict>();
@@ -762,58 +581,196 @@ private:
                 rip_report_loss(ctx, loss_damaged_glyphs, font.shown_name());
             return rip_status::ok;
         }
-        if (pdf_runs_itself(ctx, job->state, *found.as<pdf_stream>()) || glyphs_nest_too_far(ctx, job->state))
-            return rip_status::ok;
-        rip_matrix m = glyph_to_device(glyph);
-        if (job->dots)
-            mtx_concat(m, font.matrix, {pdf_bitmap_glyphs::capture_size, 0, 0, pdf_bitmap_glyphs::capture_size, 0, 0});
-        else if (captured) // The numbers of a glyph that is minute here would have no room for its shape.
-            mtx_concat(m, font.matrix, {device_capture_size, 0, 0, device_capture_size, 0, 0});
-        if (m.a * m.d == m.b * m.c)
-            return rip_status::ok;
         auto* stream = found.as<pdf_stream>();
+        if (pdf_runs_itself(ctx, state, *stream) || glyphs_nest_too_far(ctx, state) || m.a * m.d == m.b * m.c)
+            return rip_status::ok;
         const ps_value resources = ps_is_dict(font.resources)
                                        ? font.resources
                                        : pdf_dict_resolve_in_place(ctx, doc, stream->dictionary, "Resources"_n);
-        const ps_value paint = pdf_form_paintproc_new(ctx, doc, stream, resources, ps_null, false);
-        if (paint.is_error())
-            return paint;
-        const ps_holder held(ctx, paint);
-        if (!captured && dev_text_possible(ctx)) {
-            RETURN_IF_FAILED(accepted(dev_ask<control::type3_procedure_begin>(ctx)));
-            bracketed = true;
-        }
-        const bool is_composited =
-            !captured && !job->dots && job->state.document->composited && !job->hides_drawn_glyphs();
-        job->state.glyph_group = is_composited ? &job->in_group : nullptr;
-        RETURN_IF_FAILED(gs_push(ctx));
-        saved = true;
-        RETURN_IF_FAILED(gs_newpath(ctx));
-        gs_set_ctm(ctx, m);
-        if (captured)
-            RETURN_IF_FAILED(begin_capture(ctx, *captured));
-        if (job->dots) {
-            RETURN_IF_FAILED(push_dots_device(ctx, job->dots));
-            RETURN_IF_FAILED(pdf_gstate_reset(ctx, *job->state.gs));
-        }
-        // The device may still keep the marks of text that isn't to be seen.
-        if (!captured && !job->dots && job->hides_drawn_glyphs())
-            RETURN_IF_FAILED(dev_push(ctx, null_device));
-        job->state.flags &= ~uint32_t{exec_bitmap_letter};
-        if (!job->dots && font.bitmaps && font.bitmaps->program && bitmaps_of(font).has(glyph.code))
-            job->state.flags |= exec_bitmap_letter;
-        next = after;
-        return ps_exec(ctx, paint);
+        const ps_value made = pdf_form_paintproc_new(ctx, doc, stream, resources, ps_null, false);
+        if (made.is_error())
+            return made.status();
+        procedure = {ctx, made};
+        return rip_status::ok;
     }
+
+    // Where all glyphs are bitmaps, they are filled like those of other fonts.
+    ps_task use_bitmaps() {
+        const pdf_font_data& font = text.data();
+        if (!font.bitmaps) {
+            font.bitmaps = font_record_new(ctx, font_type::type3);
+            if (!font.bitmaps)
+                throw ps_failure{rip_status::VMerror};
+            font.bitmaps->program = new pdf_bitmap_glyphs;
+        }
+        for (const placed_procedure& p : text.procedures)
+            if (!bitmaps_of(font).knows(p.code))
+                co_await look_for_bitmap(p.code);
+        for (const placed_procedure& p : text.procedures)
+            if (!bitmaps_of(font).has(p.code))
+                co_return;
+        const rip_matrix& m = text.matrix;
+        const float size = state.gs->text.size;
+        font_instance* sized = font_scaled(ctx, font.bitmaps, {m.a * size, m.b * size, m.c * size, m.d * size, 0, 0});
+        if (!sized)
+            throw ps_failure{rip_status::VMerror};
+        text.sizes.push_back(ps_share(ctx, sized));
+        for (const placed_procedure& p : text.procedures)
+            text.glyphs.push_back({sized, p.code, p.at});
+    }
+
+    ps_task look_for_bitmap(uint32_t code) {
+        bitmap_search search(ctx, state, bitmaps_of(text.data()), code);
+        co_await search.begin();
+        const rip_matrix m = glyph_to_em(pdf_bitmap_glyphs::capture_size);
+        ps_holder procedure;
+        co_await find_procedure(code, m, procedure);
+        if (procedure) {
+            co_await run_apart(m, [&] {
+                RETURN_IF_FAILED(push_dots_device(ctx, search.dots));
+                RETURN_IF_FAILED(pdf_gstate_reset(ctx, *state.gs));
+                return ps_exec(ctx, procedure);
+            });
+            co_await gs_pop(ctx);
+        } else {
+            search.dots->has_colour_of_text = true; // A missing glyph is blank.
+        }
+        co_await search.end();
+    }
+
+    // Devices may keep the glyphs, and take text as such once they have them.
+    ps_task draw_runs() {
+        const bool is_hidden = text.hides_drawn_glyphs();
+        if (is_hidden && !dev_text_possible(ctx))
+            co_return;
+        for (const text_layout::run& run : text.runs)
+            for (size_t next = run.begin; next < run.end;) {
+                size_t end = run.end; // The glyphs up to this one are all shown as text, or all drawn where they stand.
+                if (dev_text_possible(ctx)) {
+                    co_await give_glyphs(next, end);
+                    const text_layout::run piece{run.text.subspan(next - run.begin, end - next),
+                                                 next == run.begin ? run.at : text.procedures[next].at, next, end};
+                    const rip_status status = co_await send_run(piece, is_hidden);
+                    const bool is_done = is_hidden && !pdf_text_is_kept(ctx);
+                    if (status == rip_status::handled || (status == rip_status::ok && is_done))
+                        next = end;
+                }
+                for (; next < end; ++next)
+                    co_await draw_glyph(text.procedures[next], is_hidden);
+            }
+    }
+
+    // Lets the device keep glyphs that it doesn't know yet. Letters that it has drawn where they stand leave those
+    // around them text: `end` becomes the first that isn't like the one at `begin`.
+    ps_task give_glyphs(size_t begin, size_t& end) {
+        // The glyphs of the last run may have set a transparency of their own.
+        co_await pdf_transparency_state_flush(ctx, state, pdf_paints::both);
+        bool in_place = false;
+        for (size_t i = begin; i < end; ++i) {
+            pdf_drawn_glyph glyph{&text.data(), text.procedures[i].code};
+            const rip_status wanted = co_await dev_ask<control::type3_font>(ctx, glyph);
+            if (wanted == rip_status::handled) {
+                co_await capture_glyph(glyph);
+                co_await dev_ask<control::type3_font>(ctx, glyph);
+            }
+            if (i == begin)
+                in_place = glyph.is_drawn_in_place;
+            else if (in_place != glyph.is_drawn_in_place)
+                end = i;
+        }
+    }
+
+    ps_task capture_glyph(pdf_drawn_glyph& glyph) {
+        // The numbers of a glyph that is minute here would have no room for its shape.
+        const rip_matrix m = glyph_to_em(device_capture_size);
+        ps_holder procedure;
+        co_await find_procedure(glyph.code, m, procedure);
+        if (!procedure)
+            co_return;
+        {
+            glyph_capture capture(ctx, state);
+            co_await run_apart(m, [&] {
+                RETURN_IF_FAILED(capture.begin(glyph));
+                return ps_exec(ctx, procedure);
+            });
+        }
+        co_await gs_pop(ctx);
+    }
+
+    ps_task draw_glyph(const placed_procedure& glyph, bool is_hidden) {
+        const pdf_font_data& font = text.data();
+        const rip_matrix m = glyph_to_device(glyph);
+        if (pdf_text_is_kept(ctx)) {
+            const rip_status offered = co_await offer_glyph(glyph.code, m, is_hidden);
+            if (offered != rip_status::ok)
+                co_return;
+        }
+        ps_holder procedure;
+        co_await find_procedure(glyph.code, m, procedure);
+        if (!procedure)
+            co_return;
+        if (dev_text_possible(ctx)) {
+            co_await accepted(dev_ask<control::type3_procedure_begin>(ctx));
+            is_announced = true;
+        }
+        state.glyph_group = state.document->composited && !is_hidden ? &in_group : nullptr;
+        state.flags &= ~uint32_t{exec_bitmap_letter};
+        if (font.bitmaps && font.bitmaps->program && bitmaps_of(font).has(glyph.code))
+            state.flags |= exec_bitmap_letter;
+        co_await run_apart(m, [&] {
+            if (is_hidden) // The device may still keep the marks of text that isn't to be seen.
+                RETURN_IF_FAILED(dev_push(ctx, null_device));
+            return ps_exec(ctx, procedure);
+        });
+        const rip_status taken = end_kept(false);
+        co_await gs_pop(ctx);
+        co_await taken;
+        co_await end_glyph();
+        if (taken == rip_status::handled)
+            co_await accepted(kept.offer(ctx));
+    }
+
+    // Returns `handled` when the device has shown the glyph.
+    rip_status offer_glyph(uint32_t code, const rip_matrix& m, bool is_hidden) {
+        const pdf_font_data& font = text.data();
+        if (m.a * m.d == m.b * m.c || !font.names[code].is_name())
+            return rip_status::ok;
+        RETURN_IF_FAILED(kept.choose(ctx, state, font, code, m, is_hidden));
+        const rip_status status = kept.offer(ctx);
+        if (status == rip_status::ok)
+            state.kept_glyph = &kept;
+        return status;
+    }
+
+    rip_status end_kept(bool has_failed) {
+        return std::exchange(state.kept_glyph, nullptr) ? kept.end(ctx, has_failed) : rip_status::ok;
+    }
+
+    rip_status end_glyph() {
+        state.glyph_group = nullptr; // A glyph without d0 or d1 has left it.
+        state.flags &= ~uint32_t{exec_bitmap_letter};
+        const rip_status status = pdf_end_mark_group(ctx, state, in_group);
+        if (failed(status) || !std::exchange(is_announced, false))
+            return status;
+        return accepted(dev_ask<control::type3_procedure_end>(ctx));
+    }
+
+    rip_context* ctx;
+    pdf_exec_state& state;
+    text_layout text;
+    bool in_group = false; // A mark, or a drawn glyph, is in a group of its own.
+
+    pdf_kept_glyph kept;       // the glyph that is being drawn, if the device may keep it
+    bool is_announced = false; // The devices were told that the marks of a glyph follow.
 };
 
 // A field's new value takes the place of the text in its appearance: it keeps that text's start, middle or end.
 rip_status align_replacement(rip_context* ctx, pdf_exec_state& state, ps_value text) {
     device_point& position = state.text_object.position;
     const device_point start = position;
-    RETURN_IF_FAILED(text_job(ctx, state, text).lay_out());
+    RETURN_IF_FAILED(text_layout(ctx, state, text).lay_out());
     const float old_end = std::exchange(position, start).x;
-    RETURN_IF_FAILED(text_job(ctx, state, state.replacement_text).lay_out());
+    RETURN_IF_FAILED(text_layout(ctx, state, state.replacement_text).lay_out());
     position = {start.x + (old_end - position.x) * static_cast<float>(std::clamp(state.quadding, 0, 2)) / 2, start.y};
     return rip_status::ok;
 }
@@ -827,13 +784,9 @@ rip_status show(rip_context* ctx, pdf_exec_state& state, ps_value text) {
         RETURN_IF_FAILED(align_replacement(ctx, state, text));
         text = state.replacement_text;
     }
-    auto job = std::make_unique<text_job>(ctx, state, text);
-    RETURN_IF_FAILED(job->lay_out());
-    auto* frame = ps_push_frame<show_op_frame>(ctx, 0, "@PDFopexec"_n);
-    if (!frame)
-        return rip_status::execstackoverflow;
-    frame->job = job.release();
-    return rip_status::again;
+    auto painter = std::make_unique<text_painter>(ctx, state, text);
+    RETURN_IF_FAILED(painter->lay_out());
+    return ps_push_task(ctx, "@PDFopexec"_n, std::move(painter), &text_painter::paint);
 }
 
 // For a font that the resources don't have, or that makes no sense.

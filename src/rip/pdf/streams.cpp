@@ -6,6 +6,7 @@
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
+#include "rip/pdf/exec_state.h"
 #include "rip/pdf/plaintext.h"
 
 #include <algorithm>
@@ -206,6 +207,10 @@ ps_value pdf_stream_open_decoded(rip_context* ctx, pdf_document* doc, pdf_stream
         return pdf_filters_apply(ctx, doc, file, ps_dict_get(stream->dictionary, "Filter"_n),
                                  ps_dict_get(stream->dictionary, "DecodeParms"_n));
     });
+}
+
+ps_value pdf_current_stream_open(rip_context* ctx, pdf_stream* stream) {
+    return pdf_stream_open_decoded(ctx, pdf_current_document(ctx), stream);
 }
 
 bool pdf_filter_makes_image(ps_value filter) {

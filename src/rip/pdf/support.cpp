@@ -1,5 +1,4 @@
 // Small things that several operators need.
-#include "rip/graphics/operators.h"
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"

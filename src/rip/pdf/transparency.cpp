@@ -4,7 +4,6 @@
 #include "rip/colour/colour.h"
 #include "rip/functions/function.h"
 #include "rip/graphics/gstate.h"
-#include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
 #include "rip/transparency/compositor.h"
@@ -226,20 +225,13 @@ struct group_begin_frame {
         return true;
     }
 
-    // The marks of the group itself follow at once, without the steps that paint a backdrop.
-    void skip_backdrop() {
-        next = done;
-        if (state->stage == content_stage::group_backdrop)
-            state->stage = content_stage::save_form;
-    }
-
     rip_status advance(rip_context* ctx) {
         switch (next) {
         case save:
             next = read;
             RETURN_IF_FAILED(gs_push(ctx));
             if (!state->transparent())
-                skip_backdrop();
+                next = done;
             return rip_status::ok;
         case read:
             next = introduce_space;
@@ -265,15 +257,13 @@ struct group_begin_frame {
             next = transfer;
             return enter_group(ctx);
         case transfer:
-            next = backdrop;
-            if (!soft_mask) {
-                skip_backdrop();
+            next = soft_mask ? backdrop : done;
+            if (!soft_mask)
                 return rip_status::ok;
-            }
             return pdf_tolerate(ctx, send_mask_function(ctx), loss_setting);
         case backdrop:
             if (!ps_is_array(colours) || by_alpha || !space_code) {
-                skip_backdrop();
+                next = done;
                 return rip_status::ok;
             }
             if (const rip_status status = pdf_mark_transfer(ctx, *state, true); status != rip_status::ok)
@@ -283,8 +273,7 @@ struct group_begin_frame {
         case backdrop_set: {
             next = done;
             const rip_status status = dev_ask<control::group_backdrop_done>(ctx);
-            if (status == rip_status::handled)
-                skip_backdrop();
+            state->has_backdrop = status != rip_status::handled;
             return accepted(status);
         }
         case done:

@@ -57,8 +57,8 @@ struct capture {
     rip_matrix matrix;
     std::optional<device_box> marked; // in the form's own space
     inherited_state inherited;
-    bool inherits_pattern = false;   // which lies on the page, wherever the form does
-    std::shared_ptr<ps_holder> font; // keeps the address in `inherited` from becoming another font's
+    bool inherits_pattern = false; // which lies on the page, wherever the form does
+    ps_holder font;                // keeps the address in `inherited` from becoming another font's
     bool painted = false;
 };
 
@@ -151,7 +151,7 @@ rip_status open_form(rip_context* ctx, dev_node* node) {
     form->job = outer->job.weak_from_this();
     RETURN_IF_FAILED(read_inherited(*outer, form->inherited));
     form->inherits_pattern = ctx->gs->colour.is_pattern();
-    form->font = std::make_shared<ps_holder>(ctx, ps_ref(ps_value(ctx->gs->font)));
+    form->font = ps_share(ctx, ps_value(ctx->gs->font));
     xlat_node_attach(node, outer->job, xlat_canvas_kind::form, ctx->gs->ctm, outer->takes_colour).capture = form;
     return rip_status::ok;
 }

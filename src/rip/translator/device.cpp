@@ -153,10 +153,8 @@ xlat_node& xlat_node_attach(dev_node* node, xlat_job& job, xlat_canvas_kind kind
     return *own;
 }
 
-rip_status xlat_dev_close(rip_context* ctx, dev_node* node) {
-    const std::unique_ptr<xlat_node> own(static_cast<xlat_node*>(std::exchange(node->data, nullptr)));
-    if (own)
-        ps_unref(ctx, own->path);
+rip_status xlat_dev_close(rip_context*, dev_node* node) {
+    delete static_cast<xlat_node*>(std::exchange(node->data, nullptr));
     return rip_status::ok;
 }
 

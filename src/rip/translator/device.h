@@ -11,7 +11,7 @@ struct xlat_node {
     std::shared_ptr<xlat_job> job;       // It is declared first, because it has to outlive the canvas.
     std::unique_ptr<xlat_canvas> canvas; // It is null in the page device, which draws on the job's page.
     std::shared_ptr<void> capture;       // A capturing device keeps its own data here.
-    rip_path* path = nullptr;            // The next fill or stroke paints this path. The reference is counted.
+    ps_owner<rip_path*> path;            // The next fill or stroke paints this path.
     fill_rule rule = fill_rule::nonzero;
     bool stands_in = false; // The page device has registered the devices that stand in for the engine's.
 };

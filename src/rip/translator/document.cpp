@@ -30,13 +30,11 @@ void xlat_box::include(const xlat_box& other) {
 
 xlat_document::xlat_document(xlat_job& owner, bool encapsulated) : job(owner), eps(encapsulated), out(owner.spool) {}
 
-xlat_document::~xlat_document() { ps_unref(job.ctx, file); }
-
 rip_status xlat_document::open(const std::string& name) {
     const ps_value opened = ps_file_open(job.ctx, name, mode_output);
     if (!ps_is_file(opened))
         return opened.status();
-    file = ps_as_file(opened);
+    file = {job.ctx, ps_as_file(opened)};
     return rip_status::ok;
 }
 

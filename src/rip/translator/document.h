@@ -36,7 +36,6 @@ struct xlat_page {
 class xlat_document {
 public:
     xlat_document(xlat_job& owner, bool encapsulated);
-    ~xlat_document();
     xlat_document(const xlat_document&) = delete;
     xlat_document& operator=(const xlat_document&) = delete;
 
@@ -75,7 +74,7 @@ private:
 
     xlat_job& job;
     const bool eps;
-    ps_file* file = nullptr;
+    ps_owner<ps_file*> file;
     xlat_text out; // The text waits here until `send` writes it to the file.
 
     // The members from here on tell what the file holds so far. `written` is indexed by kind and by a resource's

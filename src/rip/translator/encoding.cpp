@@ -50,8 +50,6 @@ void put_ascii85(rip_context* ctx, xlat_text& out, std::string_view bytes) {
 
 } // namespace
 
-xlat_encoder::~xlat_encoder() { ps_unref(ctx, encoder); }
-
 rip_status xlat_encoder::open(std::string_view filter, std::string_view entries) {
     const ps_holder params(ctx, scan_dictionary(ctx, entries));
     ps_holder file(ctx, ps_file_new(ctx, std::make_unique<text_file>(target, filter == "ASCII85"), mode_write));
@@ -63,7 +61,7 @@ rip_status xlat_encoder::open(std::string_view filter, std::string_view entries)
     if (!ps_is_file(made))
         return made.status();
     file.release();
-    encoder = ps_as_file(made);
+    encoder = {ctx, ps_as_file(made)};
     return rip_status::ok;
 }
 
@@ -74,7 +72,7 @@ rip_status xlat_encoder::write(std::string_view bytes) {
 rip_status xlat_encoder::close() {
     if (encoder)
         target.fail(ps_file_close(ctx, encoder, false));
-    ps_unref(ctx, std::exchange(encoder, nullptr));
+    encoder = {};
     return target.status();
 }
 

@@ -10,7 +10,6 @@ namespace rip {
 class xlat_encoder {
 public:
     xlat_encoder(rip_context* context, xlat_text& out) : ctx(context), target(out) {}
-    ~xlat_encoder();
     xlat_encoder(const xlat_encoder&) = delete;
     xlat_encoder& operator=(const xlat_encoder&) = delete;
 
@@ -24,7 +23,7 @@ public:
 private:
     rip_context* ctx;
     xlat_text& target;
-    ps_file* encoder = nullptr;
+    ps_owner<ps_file*> encoder;
 };
 
 // Writes the data in ASCII85, with the end marker.

@@ -8,7 +8,6 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
 #include "rip/pdf/document.h"
-#include "rip/pdf/exec_state.h"
 #include "rip/translator/encoding.h"
 #include "rip/translator/job.h"
 
@@ -71,10 +70,8 @@ bool put_element(xlat_job& job, ps_value element, xlat_text& out, int depth) {
 
 // Returns a file with a calculator function's text, as the caller's reference, or something else if there is none.
 ps_value open_calculator(rip_context* ctx, ps_value given) {
-    if (pdf_is_stream(given)) {
-        const pdf_exec_state* content = pdf_current_exec(ctx);
-        return content ? pdf_stream_open_decoded(ctx, content->document, given.as<pdf_stream>()) : ps_null;
-    }
+    if (pdf_is_stream(given))
+        return pdf_current_stream_open(ctx, given.as<pdf_stream>());
     std::string text;
     if (failed(dist_copy_data_source(ctx, font_entry(given.as<ps_dict>(), "DataSource"_n), text)))
         return ps_null;

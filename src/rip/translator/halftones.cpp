@@ -217,7 +217,7 @@ std::vector<ps_value> transfer_procedures(const gstate& gs) {
 } // namespace
 
 void xlat_note_default_halftone(xlat_job& job) {
-    job.rendering.default_halftone = std::make_unique<ps_holder>(job.ctx, ps_ref(ps_value(job.ctx->gs->halftone_dict)));
+    job.rendering.default_halftone = ps_share(job.ctx, ps_value(job.ctx->gs->halftone_dict));
 }
 
 rip_status xlat_prepare_transfer(xlat_job& job) {
@@ -248,7 +248,7 @@ rip_status xlat_current_screening(xlat_job& job, xlat_screening& screening) {
         if (job.options.preserve_transfers && std::ranges::any_of(gs.transfer, ps_is_procedure))
             RETURN_IF_FAILED(register_transfer(job, known.current.transfer));
         for (const ps_value source : sources)
-            known.sources.emplace_back(job.ctx, ps_ref(source));
+            known.sources.push_back(ps_share(job.ctx, source));
     }
     screening = known.current;
     return rip_status::ok;

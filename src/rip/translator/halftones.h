@@ -19,9 +19,9 @@ struct xlat_screening {
 
 // What a job remembers of halftones and transfer functions.
 struct xlat_rendering {
-    std::unique_ptr<ps_holder> default_halftone; // The page device began with this halftone.
+    std::optional<ps_holder> default_halftone; // The page device began with this halftone.
     // These are the halftone and the four transfer procedures that were seen last; `current` is what they have become.
-    std::deque<ps_holder> sources;
+    std::vector<ps_holder> sources;
     xlat_screening current;
 };
 

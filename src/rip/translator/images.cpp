@@ -133,8 +133,8 @@ public:
     }
 
     // A rectangle for each run; equal rows share theirs. Null: out of memory.
-    rip_path* outline(rip_context* ctx, const rip_matrix& square) const {
-        rip_path* path = path_new(ctx, 64);
+    ps_owner<rip_path*> outline(rip_context* ctx, const rip_matrix& square) const {
+        ps_owner path(ctx, path_new(ctx, 64));
         const auto corner = [&](size_t column, int32_t y) {
             const double u = static_cast<double>(column) / grid.width, v = static_cast<double>(y) / grid.height;
             return device_point{static_cast<float>(square.a * u + square.c * v + square.tx),
@@ -146,7 +146,7 @@ public:
             xlat_for_each_run(row(y0), static_cast<size_t>(grid.width), [&](size_t x0, size_t x1) {
                 if (path &&
                     failed(path_add_quad(ctx, path, {corner(x0, y0), corner(x1, y0), corner(x1, y1), corner(x0, y1)})))
-                    ps_unref(ctx, std::exchange(path, nullptr));
+                    path = {};
             });
         }
         return path;
@@ -181,9 +181,8 @@ public:
         if (!paint.paints || mask.rows() == 0)
             return rip_status::ok;
         if (paint.only_fills) {
-            const ps_holder outline(canvas.ctx, mask.outline(canvas.ctx, square));
-            return outline.get() ? xlat_fill(canvas, outline.get().as<rip_path>(), fill_rule::nonzero)
-                                 : rip_status::VMerror;
+            const ps_owner outline = mask.outline(canvas.ctx, square);
+            return outline ? xlat_fill(canvas, outline, fill_rule::nonzero) : rip_status::VMerror;
         }
         for (xlat_writer& writer : canvas.writers) {
             const std::optional<xlat_colour> colour = xlat_colour_on(paint, writer.plate);
@@ -696,10 +695,12 @@ private:
             (!mask || treatment == mask_treatment::own_data || layout == xlat_row_layout::runs))
             return keep(stream, call);
 
-        const ps_holder outline(canvas.ctx,
-                                treatment == mask_treatment::clip ? mask->outline(canvas.ctx, square) : nullptr);
-        if (treatment == mask_treatment::clip && !outline.get())
-            return rip_status::VMerror;
+        ps_owner<rip_path*> outline;
+        if (treatment == mask_treatment::clip) {
+            outline = mask->outline(canvas.ctx, square);
+            if (!outline)
+                return rip_status::VMerror;
+        }
 
         RETURN_IF_FAILED(writer.begin_mark());
         writer.open_level();
@@ -710,8 +711,8 @@ private:
             const ps_holder held(canvas.ctx, received);
             writer.clip(received, fill_rule::nonzero);
         }
-        if (outline.get())
-            writer.clip(outline.get().as<rip_path>(), fill_rule::nonzero);
+        if (outline)
+            writer.clip(outline, fill_rule::nonzero);
         writer.flush();
         writer.set_overprint();
         if (written->family == xlat_family::cie)

@@ -88,17 +88,16 @@ ps_value system_operator(rip_context* ctx, std::string_view name) {
 // it is the same procedure when the question is asked again after sampling.
 ps_value duotone_tint(xlat_job& job, ps_value given, int32_t inputs, int32_t outputs) {
     constexpr size_t place_of_given = 5;
-    std::shared_ptr<ps_holder>& kept = job.spaces.duotone_tint;
-    if (kept && ps_is_array(kept->get()) && kept->get().as<ps_array>()->items[place_of_given] == given)
-        return kept->get();
+    ps_holder& kept = job.spaces.duotone_tint;
+    if (ps_is_array(kept) && kept.get().as<ps_array>()->items[place_of_given] == given)
+        return kept;
     const auto op = [&job](std::string_view name) { return system_operator(job.ctx, name); };
     const auto n = [](int32_t value) { return ps_value::of_int(value); };
-    kept = std::make_shared<ps_holder>(
-        job.ctx, array_of(job.ctx,
-                          {op("mark"), ps_false, n(inputs + 2), n(2), op("roll"), given, op("exec"), op("counttomark"),
-                           n(1), op("add"), n(outputs), op("roll"), op("cleartomark")},
-                          attr_exec | attr_procedure));
-    return kept->get();
+    kept = {job.ctx, array_of(job.ctx,
+                              {op("mark"), ps_false, n(inputs + 2), n(2), op("roll"), given, op("exec"),
+                               op("counttomark"), n(1), op("add"), n(outputs), op("roll"), op("cleartomark")},
+                              attr_exec | attr_procedure)};
+    return kept;
 }
 
 // The colour that the inks make travels along in components named None, which are all that the tint transform keeps.
@@ -167,7 +166,7 @@ rip_status read_named(xlat_job& job, xlat_space& space) {
 }
 
 rip_status read_indexed(xlat_job& job, xlat_space& space) {
-    const std::optional<duotone> tones = duotone_of(job.ctx, *space.array->get().as<ps_array>());
+    const std::optional<duotone> tones = duotone_of(job.ctx, *space.array.get().as<ps_array>());
     RETURN_UNLESS_OK(tones ? capture_duotone_inks(job, *space.item(1).as<ps_array>()->items[1].as<ps_array>(),
                                                   tones->shown_space, space.base)
                            : capture_underlying(job, space.item(1), space.base));
@@ -200,7 +199,7 @@ rip_status read_indexed(xlat_job& job, xlat_space& space) {
 
 rip_status read_cie(xlat_job& job, xlat_space& space) {
     std::shared_ptr<const cie_space_data> data;
-    RETURN_UNLESS_OK(cie_prepare_space(job.ctx, space.array->get(), space.code, data));
+    RETURN_UNLESS_OK(cie_prepare_space(job.ctx, space.array.get(), space.code, data));
     space.family = xlat_family::cie;
     space.ranges.assign(data->first().range.begin(), data->first().range.begin() + (space.code & int{cspace_ncomps}));
     return rip_status::ok;
@@ -222,7 +221,7 @@ rip_status capture_space(xlat_job& job, ps_value given, space_ptr& result) {
     }
 
     auto space = std::make_shared<xlat_space>();
-    space->array = std::make_shared<ps_holder>(job.ctx, ps_ref(given));
+    space->array = ps_share(job.ctx, given);
     space->code = code;
     if (code & int{cspace_indexed}) {
         RETURN_UNLESS_OK(read_indexed(job, *space));
@@ -267,7 +266,7 @@ space_ptr space_of_profile(xlat_job& job, int32_t number, size_t components) {
 bool stands_for_device_colours(const xlat_job& job, const xlat_space& space) {
     const page_params* page = job.ctx->gs->page_device;
     return space.family == xlat_family::device ||
-           (space.array && page && std::ranges::count(page->default_spaces, space.array->get()) > 0);
+           (space.array && page && std::ranges::count(page->default_spaces, space.array.get()) > 0);
 }
 
 // A PDF's ICC-based space comes as its alternate one, and the colour names the profile.
@@ -341,7 +340,7 @@ rip_status xlat_prepare_space(xlat_job& job, ps_value space) {
         // The colour rendering dictionary may have procedures too.
         for (const xlat_space* step = captured.get(); step; step = step->base.get())
             if (step->family == xlat_family::cie && step != captured.get())
-                return cie_converter().prepare(owner->ctx, step->array->get(), step->code);
+                return cie_converter().prepare(owner->ctx, step->array.get(), step->code);
         return rip_status::ok;
     };
     return dist_prepare(job.ctx, space, job.spaces.procedures.afresh(capture));
@@ -399,7 +398,7 @@ rip_status xlat_conversion::descend(xlat_job& job, std::span<const xlat_plate* c
             to = to->base.get();
             continue;
         }
-        RETURN_IF_FAILED(dist_without_waiting(job.ctx, cie.prepare(job.ctx, to->array->get(), to->code)));
+        RETURN_IF_FAILED(dist_without_waiting(job.ctx, cie.prepare(job.ctx, to->array.get(), to->code)));
         to = &xlat_device_space(static_cast<size_t>(cie.components));
         passes_cie = true;
     }

@@ -32,7 +32,7 @@ struct xlat_hifi_colour {
 struct xlat_space {
     xlat_family family = xlat_family::device;
     std::vector<float_range> ranges;        // There is one for each component.
-    std::shared_ptr<ps_holder> array;       // It is null for device spaces and for those of profiles.
+    ps_holder array;                        // It is null for device spaces and for those of profiles.
     int code = 0;                           // This is the engine's classification of the space.
     std::shared_ptr<const xlat_space> base; // This is the base of an Indexed space, or the alternate space.
 
@@ -55,7 +55,7 @@ struct xlat_space {
         return family == xlat_family::separation && colorants[0] == name;
     }
     bool has_unit_ranges() const { return ranges == std::vector<float_range>(ranges.size(), {0, 1}); }
-    ps_value item(size_t index) const { return array->get().as<ps_array>()->items[index]; }
+    ps_value item(size_t index) const { return array.get().as<ps_array>()->items[index]; }
 };
 
 struct xlat_profile {
@@ -68,7 +68,7 @@ struct xlat_profile {
 struct xlat_spaces {
     std::unordered_map<uint64_t, std::shared_ptr<const xlat_space>> recent; // The key is the array's address.
     kept_procedures procedures;
-    std::shared_ptr<ps_holder> duotone_tint;                     // This procedure was last made to sample a duotone.
+    ps_holder duotone_tint;                                      // This procedure was last made to sample a duotone.
     std::map<std::string, xlat_inks, std::less<>> declared_inks; // The job's comments gave these equivalents.
     std::map<std::string, std::pair<xlat_inks, xlat_resource*>, std::less<>> spots;
     std::optional<float> hifi_tint; // The program has asked for this tint of its high-fidelity colour.

@@ -96,7 +96,7 @@ rip_status define_cie(xlat_job& job, const xlat_space& space) {
     } else {
         std::shared_ptr<const cie_space_data> data;
         RETURN_IF_FAILED(
-            dist_without_waiting(job.ctx, cie_prepare_space(job.ctx, space.array->get(), space.code, data)));
+            dist_without_waiting(job.ctx, cie_prepare_space(job.ctx, space.array.get(), space.code, data)));
         cie_writer(job, *data, text, uses).write();
         profile = static_cast<size_t>(font_int_entry(space.item(1).as<ps_dict>(), "ICCIndex"_n, 0));
     }
@@ -128,7 +128,7 @@ std::optional<xlat_inks> declared_inks(const xlat_job& job, const std::string& c
 // The attributes of a DeviceN space may describe each colorant by a Separation space. Returns null if they don't.
 std::shared_ptr<const xlat_space> own_space_of_colorant(xlat_job& job, const xlat_space& space, size_t colorant) {
     constexpr size_t attributes = 4;
-    if (space.family != xlat_family::devicen || space.array->get().as<ps_array>()->length <= attributes ||
+    if (space.family != xlat_family::devicen || space.array.get().as<ps_array>()->length <= attributes ||
         !ps_is_dict(space.item(attributes)))
         return nullptr;
     const ps_dict* described = font_dict_entry(space.item(attributes).as<ps_dict>(), "Colorants"_n);
@@ -156,7 +156,7 @@ std::optional<xlat_inks> equivalent_of(xlat_job& job, const xlat_space& space, s
         return std::nullopt;
     if (base.family == xlat_family::cie && base.array) {
         cie_converter to_device;
-        if (dist_without_waiting(job.ctx, to_device.prepare(job.ctx, base.array->get(), base.code)) != rip_status::ok)
+        if (dist_without_waiting(job.ctx, to_device.prepare(job.ctx, base.array.get(), base.code)) != rip_status::ok)
             return std::nullopt;
         to_device(xlat_components(values).data(), values.data());
         components = static_cast<size_t>(to_device.components);

@@ -49,15 +49,13 @@ int decimals_of(xlat_number number) {
 
 // ----- the spool
 
-xlat_spool::~xlat_spool() { ps_unref(ctx, file); }
-
 rip_status xlat_spool::store(std::string_view bytes, extent& place) {
     if (!file) {
         static std::atomic<uint64_t> count; // Instances may share the temporary device.
         const ps_value opened = ps_file_open_temp(ctx, prefix + "jx-" + std::to_string(++count));
         if (!ps_is_file(opened))
             return opened.status();
-        file = ps_as_file(opened);
+        file = {ctx, ps_as_file(opened)};
     }
     place = {end, std::ssize(bytes)};
     if (const auto hole = holes.lower_bound(place.length); hole == holes.end()) {

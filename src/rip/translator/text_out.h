@@ -26,7 +26,6 @@ public:
 
     xlat_spool(rip_context* context, std::string file_prefix, int64_t text_memory)
         : ctx(context), memory_limit(static_cast<size_t>(text_memory)), prefix(std::move(file_prefix)) {}
-    ~xlat_spool();
     xlat_spool(const xlat_spool&) = delete;
     xlat_spool& operator=(const xlat_spool&) = delete;
 
@@ -39,7 +38,7 @@ public:
 
 private:
     std::string prefix;
-    ps_file* file = nullptr;
+    ps_owner<ps_file*> file;
     int64_t end = 0, in_use = 0;
     std::multimap<int64_t, int64_t> holes; // Released extents are found here by their length.
 };

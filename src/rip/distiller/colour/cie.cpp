@@ -115,7 +115,7 @@ public:
     void make_lab(std::vector<float_range> ranges) {
         space.target = std::move(ranges);
         const std::span<const float_range> chroma = std::span(space.target).subspan(1);
-        // Even the usual range is told: without it, some readers show all colours of the space as one.
+        // Even the usual range is told: without it, Ghostscript 10.0 shows all colours of the space as black or white.
         make("Lab", {{"Range", dist_ranges_array(chroma)}});
     }
 

@@ -9,7 +9,6 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
-#include "rip/pdf/exec_state.h"
 
 #include <algorithm>
 #include <cmath>
@@ -71,7 +70,7 @@ class dictionary_writer {
 public:
     // The function is a dictionary or, when a PDF file is run, may be one of its streams.
     dictionary_writer(dist_state& owner, ps_value function, int nesting)
-        : state(owner), given(function), source(dictionary_of(function)), depth(nesting) {}
+        : state(owner), given(function), source(pdf_dict_of(function)), depth(nesting) {}
 
     rip_status write(dist_value& result) {
         if (!source)
@@ -111,12 +110,6 @@ private:
     int depth;
     dist_dict entries;
 
-    static const ps_dict* dictionary_of(ps_value function) {
-        if (function.is_object(type_pdf_stream))
-            return function.as<pdf_stream>()->dictionary;
-        return ps_is_dict(function) ? function.as<ps_dict>() : nullptr;
-    }
-
     rip_status copy(std::initializer_list<ps_value> required, std::initializer_list<ps_value> optional) {
         for (const auto& keys : {required, optional})
             for (const ps_value key : keys) {
@@ -134,9 +127,7 @@ private:
         const ps_value program = ps_dict_get(source, "DataSource"_n);
         std::string data;
         if (given.is_object(type_pdf_stream)) {
-            const pdf_exec_state* content = pdf_current_exec(state.ctx);
-            const ps_value file =
-                pdf_stream_open_decoded(state.ctx, content ? content->document : nullptr, given.as<pdf_stream>());
+            const ps_value file = pdf_current_stream_open(state.ctx, given.as<pdf_stream>());
             if (file.is_error())
                 return file.status();
             const ps_holder held(state.ctx, file);

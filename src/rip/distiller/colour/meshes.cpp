@@ -9,7 +9,7 @@
 namespace rip {
 namespace {
 
-// Whole bytes for each field: readers disagree about the padding of other widths.
+// Each field has whole bytes: MuPDF 1.21 looks for padding elsewhere when a vertex ends within a byte.
 constexpr int flag_bits = 8, coordinate_bits = 24, component_bits = 16;
 
 // A vertex of a triangle mesh, or a patch.

@@ -50,8 +50,8 @@ struct cell_scale {
     }
 };
 
-// Some readers draw the shadings in a cell as if the pattern's matrix didn't scale. The cells of a page model are often
-// unit squares, so they are written in the page's units.
+// pdftoppm 22.12 draws the shadings in a cell as if the pattern's matrix didn't scale. The cells of a page model are
+// often unit squares, so they are written in the page's units.
 cell_scale find_scale(const dist_state& state, const rip_matrix& cell_to_device) {
     if (!state.ctx->dom)
         return {};

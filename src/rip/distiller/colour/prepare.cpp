@@ -10,17 +10,11 @@ namespace rip {
 namespace {
 
 struct prepare_frame {
-    std::function<rip_status()>* work; // owned
-    ps_value subject;                  // The frame holds a reference to it.
+    std::function<rip_status()> work;
+    ps_holder subject;
 
-    ps_value run(cont_frame&) const { return (*work)(); }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason == cleanup_reason::restore)
-            return vm_object_survives_restore(frame.ctx, subject);
-        delete std::exchange(work, nullptr);
-        ps_unref(frame.ctx, subject);
-        return true;
-    }
+    ps_value run(cont_frame&) const { return work(); }
+    bool survives_restore(rip_context* ctx) const { return vm_object_survives_restore(ctx, subject); }
 };
 
 } // namespace
@@ -28,13 +22,12 @@ struct prepare_frame {
 rip_status dist_prepare(rip_context* ctx, ps_value subject, std::function<rip_status()> work) {
     if (const rip_status status = work(); status != rip_status::again)
         return status;
-    cont_frame* frame = ps_insert_continuation(ctx, frame_run_of<prepare_frame>, frame_cleanup_of<prepare_frame>, 0,
-                                               ps_name_intern(ctx, "@distprepare"), sizeof(prepare_frame));
+    auto* frame = ps_insert_frame<prepare_frame>(ctx, 0, ps_name_intern(ctx, "@distprepare"));
     if (!frame) {
         ps_pop_frame(ctx);
         return rip_status::execstackoverflow;
     }
-    frame->as<prepare_frame>() = {new std::function(std::move(work)), ps_ref(subject)};
+    *frame = {std::move(work), ps_share(ctx, subject)};
     return rip_status::again;
 }
 

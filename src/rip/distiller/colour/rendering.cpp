@@ -57,7 +57,8 @@ bool is_identity(std::string_view samples) {
 
 // What follows from a graphics state.
 struct rendering_result {
-    rendering_source source; // The store holds references to its objects.
+    rendering_source source;
+    std::vector<ps_holder> held; // the objects of the source
     const dist_dict* entries = nullptr;
     const dist_applied_transfer* applied = nullptr;
 };
@@ -67,9 +68,6 @@ struct rendering_result {
 class rendering_store {
 public:
     explicit rendering_store(dist_state& owner) : state(owner) {}
-    ~rendering_store() { keep_only(0); }
-    rendering_store(const rendering_store&) = delete;
-    rendering_store& operator=(const rendering_store&) = delete;
 
     // These three make `current` the result of the graphics state.
     rip_status update();
@@ -90,7 +88,6 @@ private:
 
     rip_status capture();
     void remember(rendering_result result);
-    void keep_only(size_t count);
     const dist_dict* record_of(dist_dict entries);
     rip_status capture_entries(const rendering_source& from, dist_dict& result) const;
     rip_status capture_transfers(const rendering_source& from, dist_dict& result) const;
@@ -100,15 +97,10 @@ private:
 void rendering_store::remember(rendering_result result) {
     constexpr size_t most_results = 32;
     for (const ps_value object : result.source.objects())
-        ps_ref(object);
+        result.held.push_back(ps_share(state.ctx, object));
     results.push_front(std::move(result));
-    keep_only(most_results);
-}
-
-void rendering_store::keep_only(size_t count) {
-    for (; results.size() > count; results.pop_back())
-        for (const ps_value object : results.back().source.objects())
-            ps_unref(state.ctx, object);
+    if (results.size() > most_results)
+        results.pop_back();
 }
 
 const dist_dict* rendering_store::record_of(dist_dict entries) {

@@ -16,13 +16,8 @@ namespace rip {
 namespace {
 
 struct image_space_override {
-    explicit image_space_override(dist_content& content) : ctx(content.ctx) {}
-    ~image_space_override() { ps_unref(ctx, space); }
-    image_space_override(const image_space_override&) = delete;
-    image_space_override& operator=(const image_space_override&) = delete;
-
-    rip_context* ctx;
-    ps_value space{rip_status::ok}; // The record holds a reference to it.
+    explicit image_space_override(dist_content&) {}
+    ps_holder space;
 };
 
 rip_status need(rip_context* ctx, int operands) {
@@ -48,15 +43,15 @@ rip_status prepare_operand(rip_context* ctx, const std::function<rip_status(ps_v
 rip_status set_image_colour_space(dist_content& content) {
     rip_context* ctx = content.ctx;
     RETURN_IF_FAILED(need(ctx, 1));
-    ps_value& space = content.part<image_space_override>().space;
-    ps_unref(ctx, std::exchange(space, rip_status::ok));
+    ps_holder& space = content.part<image_space_override>().space;
+    space = {};
     if (ctx->op->is_null()) {
         ps_pop(ctx);
         return rip_status::ok;
     }
     if (!ps_is_array(*ctx->op) || cspace_classify(ctx, *ctx->op) < 0)
         return rip_status::typecheck;
-    space = *ctx->op--;
+    space = {ctx, *ctx->op--};
     return dist_cspace_prepare(content.state, space);
 }
 
@@ -230,7 +225,7 @@ rip_status make_function(dist_content& content) {
 
 ps_value dist_image_colour_space(dist_content& content) {
     const auto* given = content.find_part<image_space_override>();
-    return given ? given->space : rip_status::ok;
+    return given ? given->space.get() : rip_status::ok;
 }
 
 const dist_request_row dist_colour_requests[] = {

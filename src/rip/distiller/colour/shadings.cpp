@@ -45,12 +45,13 @@ void add_geometry(const shading_record& shading, dist_dict& entries) {
     if (domain != std::vector<float_range>(domain.size(), {0, 1}))
         entries["Domain"] = dist_ranges_array(domain);
     if (shading.type == 1) {
-        entries["Matrix"] = dist_matrix_array(data.matrix); // Some readers draw nothing without it.
+        entries["Matrix"] = dist_matrix_array(data.matrix); // Ghostscript 10.0 draws nothing without it.
         return;
     }
     entries["Coords"] = dist_numbers(std::span(data.coords).first(shading.type == 2 ? 4 : 6));
     bool before = data.extend[0], after = data.extend[1];
-    // Behind a circle without a radius there is nothing, but some readers lose all rings unless both ends are alike.
+    // Behind a circle without a radius there is nothing, but pdftocairo 22.12 loses all rings unless both ends are
+    // alike.
     if (shading.type == 3 && data.coords[2] == 0)
         before = after;
     else if (shading.type == 3 && data.coords[5] == 0)

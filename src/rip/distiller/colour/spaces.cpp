@@ -33,24 +33,17 @@ public:
         for (size_t n = 0; n < devices.size(); ++n)
             devices[n].source = devices[n].target = std::vector<float_range>(n, {0, 1});
     }
-    ~space_store() {
-        for (const auto& [array, record] : by_array)
-            ps_unref(ctx, array);
-    }
-    space_store(const space_store&) = delete;
-    space_store& operator=(const space_store&) = delete;
 
     const dist_space* find_array(ps_value array) const {
         const auto found = ps_is_array(array) ? by_array.find(array.as<ps_array>()) : by_array.end();
-        return found == by_array.end() ? nullptr : found->second;
+        return found == by_array.end() ? nullptr : found->second.record;
     }
     void remember(ps_value array, const dist_space* record) {
         if (!ps_is_array(array))
             return;
         if (by_array.size() >= next_sweep)
             sweep();
-        if (by_array.insert_or_assign(array.as<ps_array>(), record).second)
-            ps_ref(array);
+        by_array.insert_or_assign(array.as<ps_array>(), known_array{ps_share(ctx, array), record});
     }
 
     std::array<dist_space, 5> devices;                                       // by their components
@@ -61,19 +54,18 @@ public:
 private:
     // Forgets the arrays that the job no longer has.
     void sweep() {
-        std::erase_if(by_array, [this](const auto& entry) {
-            const bool is_last_holder = entry.first->refs == 1;
-            if (is_last_holder)
-                ps_unref(ctx, entry.first);
-            return is_last_holder;
-        });
+        std::erase_if(by_array, [](const auto& entry) { return entry.first->refs == 1; });
         next_sweep = 2 * by_array.size() + 8;
     }
 
     rip_context* ctx;
     // What each array meant when it was last set. Marks need not digest it, and after a `grestore` its procedures might
-    // give other results. The arrays are counted, so that no other one can come to lie at their address.
-    std::map<ps_array*, const dist_space*> by_array;
+    // give other results. The arrays are held, so that no other one can come to lie at their address.
+    struct known_array {
+        ps_holder held;
+        const dist_space* record;
+    };
+    std::map<ps_array*, known_array> by_array;
     size_t next_sweep = 8;
 };
 

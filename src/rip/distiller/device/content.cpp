@@ -13,7 +13,7 @@ namespace rip {
 namespace {
 
 constexpr size_t pdfa_deepest_nesting = 28;
-// Some readers take no larger number.
+// PDF 1.4 knows no larger number.
 constexpr float largest_coefficient = 32767;
 
 const dist_emitted nothing_known = {
@@ -75,10 +75,7 @@ dist_content::dist_content(dist_state& job, dist_content_kind content_kind, cons
         emitted = nothing_known;
 }
 
-dist_content::~dist_content() {
-    clear_parts();
-    ps_unref(ctx, pending_fill);
-}
+dist_content::~dist_content() { clear_parts(); }
 
 // ----- writing
 

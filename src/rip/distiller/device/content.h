@@ -138,7 +138,7 @@ struct dist_content : dist_parts<dist_content> {
     bool text_waits = false;
 
     // A fill is held back (counted), since a stroke of the same path may follow and make one operator of the two.
-    rip_path* pending_fill = nullptr;
+    ps_owner<rip_path*> pending_fill;
     bool pending_evenodd = false;
 
     // True while a `q` is open in which the origin moves from one path to the next.

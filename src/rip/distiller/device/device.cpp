@@ -16,7 +16,7 @@ struct node_data {
     // "@dist" has the job's state, and each of the others a content of its own.
     std::unique_ptr<dist_state> state;
     std::unique_ptr<dist_content> content;
-    rip_path* path = nullptr; // The next fill or stroke paints it. The reference is counted.
+    ps_owner<rip_path*> path; // The next fill or stroke paints it.
     fill_rule rule = fill_rule::nonzero;
 };
 
@@ -36,11 +36,8 @@ rip_status stroke(rip_context*, dev_node* node) {
     return path ? dist_stroke(dist_content_of(node), path) : rip_status::ok;
 }
 
-rip_status close_node(rip_context* ctx, dev_node* node) {
-    if (!node->data)
-        return rip_status::ok;
-    const std::unique_ptr<node_data> data(static_cast<node_data*>(std::exchange(node->data, nullptr)));
-    ps_unref(ctx, data->path);
+rip_status close_node(rip_context*, dev_node* node) {
+    delete static_cast<node_data*>(std::exchange(node->data, nullptr));
     return rip_status::ok;
 }
 

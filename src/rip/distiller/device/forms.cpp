@@ -80,7 +80,7 @@ rip_status read_inherited(dist_content& content, const rip_matrix& form_to_devic
 struct capture {
     std::weak_ptr<dist_form> form;
     inherited_state inherited;
-    std::shared_ptr<ps_holder> font; // While this holds it, no other font can have the address in `inherited`.
+    ps_holder font; // While this holds it, no other font can have the address in `inherited`.
     bool painted = false;
 };
 
@@ -236,7 +236,7 @@ rip_status open_capture(rip_context* ctx, dev_node* node) {
         RETURN_IF_FAILED(read_inherited(*outer, ctx->gs->ctm, captured.inherited));
         content->transparency = content->emitted.ext.transparency = outer->transparency;
     }
-    captured.font = std::make_shared<ps_holder>(ctx, ps_ref(ps_value(ctx->gs->font)));
+    captured.font = ps_share(ctx, ps_value(ctx->gs->font));
     content->emitted.ext.rendering = content->rendering_at_start = captured.inherited.rendering;
     dist_node_attach(node, std::move(content));
     return rip_status::ok;
@@ -389,7 +389,7 @@ rip_status dist_form_show(dist_content& content, dist_object& form, const rip_ma
     dist_emit(content, " Do\n");
     if (moved)
         dist_emit_Q(content);
-    // Some readers forget the soft mask in force when they have painted a group, so the next mark sets it again.
+    // pdftocairo 22.12 forgets the soft mask in force when it has painted a group, so the next mark sets it again.
     constexpr int32_t unknown_mask = -1;
     if (int32_t& mask = content.emitted.ext.transparency.soft_mask; mask != 0)
         mask = unknown_mask;

@@ -5,7 +5,6 @@
 #include "rip/distiller/text/text.h"
 #include "rip/distiller/writer/serialise.h"
 #include "rip/graphics/gstate.h"
-#include "rip/kernel/domjob.h"
 
 #include <algorithm>
 #include <cmath>
@@ -57,8 +56,8 @@ struct soft_masks {
 tr_params wanted_transparency(const dist_content& content, dist_paint paint) {
     tr_params wanted = content.transparency;
     const tr_params& in_force = content.emitted.ext.transparency;
-    // Many readers paint a pattern's cells with both alphas in force: what a cell fills with that of fills, and its
-    // lines with that of strokes.
+    // MuPDF 1.21 and pdftocairo 22.12 paint a pattern's cells with both alphas in force: what a cell fills with that of
+    // fills, and its lines with that of strokes.
     const bool is_pattern = content.ctx->gs->colour.is_pattern();
     if (paint == dist_paint::fill)
         wanted.stroke_alpha = is_pattern ? wanted.fill_alpha : in_force.stroke_alpha;
@@ -201,12 +200,12 @@ std::string dash_operands(dist_state& state, const dash_record* dash, float scal
     if (!dash || dash->count == 0)
         return "[]0";
     const double length = std::accumulate(dash->all().begin(), dash->all().end(), 0.0);
-    // Only PDF 2.0 says what a negative phase means, and readers differ.
+    // Only PDF 2.0 says what a negative phase means, and MuPDF 1.21 takes it otherwise.
     double phase = dash->offset;
     if (phase < 0 && length > 0)
         phase = std::fmod(phase, 2 * length) + 2 * length;
-    // An odd number of lengths swaps dashes and gaps each time it repeats. Some readers forget that when they skip
-    // whole repetitions at the start, so the pattern is then written with both of its halves.
+    // An odd number of lengths swaps dashes and gaps each time it repeats. MuPDF 1.21 and pdftoppm 22.12 forget that
+    // when they skip whole repetitions at the start, so the pattern is then written with both of its halves.
     const int repetitions = dash->count % 2 && phase >= length ? 2 : 1;
     std::string text = "[";
     for (int i = 0; i < repetitions; ++i) {
@@ -256,7 +255,7 @@ bool dist_stroke_joins_fill(dist_content& content) {
     if (!(content.knocks_out || tr_is_plain(content.transparency)) || content.ctx->gs->overprint() ||
         !content.clips.in_force(content.ctx->gs->clip) || failed(wanted_ext_state(content, dist_paint::stroke, wanted)))
         return false;
-    // Some readers paint the line with the opacity of the fill if one operator paints both.
+    // Ghostscript 10.0 paints the line with the opacity of the fill if one operator paints both.
     if (!content.knocks_out && wanted.transparency.fill_alpha != wanted.transparency.stroke_alpha)
         return false;
     dist_dict missing = ext_state_difference(content, wanted);

@@ -10,7 +10,6 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/halftone.h"
 #include "rip/kernel/file.h"
-#include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/page/page.h"
 
@@ -165,7 +164,7 @@ struct showpage_frame {
     step at;
     int32_t count;
     dist_page_reason reason;
-    ps_value page_copy; // dist_end_page may add to this dictionary. The reference is counted.
+    ps_holder page_copy; // dist_end_page may add to this dictionary.
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -219,15 +218,15 @@ struct showpage_frame {
         const ps_value procedure = dist_ps_get(ctx, dist_system_dict(ctx, "distillerstuff"), "dist_end_page");
         if (!ps_is_procedure(procedure))
             return rip_status::again;
-        page_copy = dist_value_to_ps(ctx, dist_page_obj(state, state.current_page()).value);
-        if (page_copy.is_error())
-            return page_copy;
+        page_copy = {ctx, dist_value_to_ps(ctx, dist_page_obj(state, state.current_page()).value)};
+        if (page_copy.get().is_error())
+            return page_copy.release();
         RETURN_IF_FAILED(ps_push_ref(ctx, page_copy));
         return procedure;
     }
 
     rip_status take_additions(dist_state& state) const {
-        if (!page_copy)
+        if (!page_copy.get())
             return rip_status::ok;
         dist_value changed;
         RETURN_IF_FAILED(dist_value_from(state.ctx, page_copy, changed));
@@ -239,12 +238,7 @@ struct showpage_frame {
         return rip_status::ok;
     }
 
-    bool cleanup(cont_frame& frame, cleanup_reason why) {
-        if (why == cleanup_reason::restore)
-            return vm_object_survives_restore(frame.ctx, page_copy);
-        ps_unref(frame.ctx, page_copy);
-        return true;
-    }
+    bool survives_restore(rip_context* ctx) const { return vm_object_survives_restore(ctx, page_copy); }
 };
 
 } // namespace

@@ -70,7 +70,7 @@ public:
     bool close(device_point, device_point start) {
         if (held_count > 2 && held[held_count - 1] == start)
             --held_count;
-        if (held_count == 1 && use != path_use::fill) // Some readers draw a dot only for a line.
+        if (held_count == 1 && use != path_use::fill) // MuPDF 1.21 draws a dot only for a line.
             held[held_count++] = start;
         if (!write_held_as_rectangle()) {
             write_held();
@@ -167,7 +167,7 @@ bool path_clipped_away(dist_content& content, rip_path* path, float margin_x, fl
 }
 
 bool joins_pending_fill(dist_content& content, const rip_path* path) {
-    // Some readers would paint the line with the opacity of the fill. A knockout group makes the two one object as
+    // Ghostscript 10.0 would paint the line with the opacity of the fill. A knockout group makes the two one object as
     // well.
     if (content.emitted.ext.transparency.fill_alpha != content.transparency.stroke_alpha && !dist_in_object(content))
         return false;
@@ -195,10 +195,9 @@ void dist_emit_path(dist_content& content, const rip_path* path, bool for_fill) 
 }
 
 void dist_paint_pending(dist_content& content) {
-    rip_path* path = std::exchange(content.pending_fill, nullptr);
+    const ps_owner path = std::exchange(content.pending_fill, {});
     const std::string_view fill = content.pending_evenodd ? "f*\n" : "f\n";
     paint_path(content, path, path_use::fill, {fill, fill});
-    ps_unref(content.ctx, path);
 }
 
 rip_status dist_fill(dist_content& content, rip_path* path, fill_rule rule) {
@@ -212,7 +211,7 @@ rip_status dist_fill(dist_content& content, rip_path* path, fill_rule rule) {
         return failed(special) ? special : content.state.error;
     RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::fill));
     // Whoever made the path may go on to change it in place.
-    content.pending_fill = path_copy(content.ctx, path, path->empty());
+    content.pending_fill = {content.ctx, path_copy(content.ctx, path, path->empty())};
     content.pending_evenodd = evenodd;
     content.marked = true;
     return content.pending_fill ? content.state.error : rip_status::VMerror;
@@ -224,7 +223,7 @@ rip_status dist_stroke(dist_content& content, rip_path* path) {
         return rip_status::ok;
     const bool fills = joins_pending_fill(content, path);
     if (fills)
-        ps_unref(content.ctx, std::exchange(content.pending_fill, nullptr));
+        content.pending_fill = {};
     else if (const rip_status joined = dist_stroke_waiting_text(content, path); joined != rip_status::ok)
         return failed(joined) ? joined : rip_status::ok;
     RETURN_IF_FAILED(dist_mark_begin(content, dist_paint::stroke));

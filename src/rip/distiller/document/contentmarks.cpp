@@ -93,7 +93,7 @@ void end_sequence(dist_content& content, std::vector<bool>& open) {
 }
 
 // The groups of the page model only narrow the clip. So a sequence may lie within the levels of the clip around it, and
-// some readers need that: they place the text that a sequence gives in place of its glyphs by the state at its end.
+// pdftotext 22.12 needs that: it places the text that a sequence gives in place of its glyphs by the state at its end.
 void align_levels(dist_content& content) {
     dist_flush_marks(content);
     dist_end_shift(content);

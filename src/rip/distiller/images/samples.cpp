@@ -135,10 +135,10 @@ rip_status dist_image_samples::begin_samples(const image_record& image) {
         compression.by_smoothness = is_soft_mask && compression.filter == "DCTEncode" && !compression.is_preferred;
         if (!compression.by_smoothness)
             return open_encoder(grid, space);
-        waiting = std::make_unique<dist_spool>(state);
+        way = std::make_unique<dist_spool>(state);
         return rip_status::ok;
     }
-    palette.emplace(state, *space, grid, bilevel);
+    way = std::make_unique<dist_palette_rows>(state, *space, grid, bilevel);
     may_index = !converter->was_cmyk && !is_soft_mask;
     return rip_status::ok;
 }
@@ -148,9 +148,9 @@ void dist_image_samples::look_for_jpeg() {
     dist_jpeg_store* store = state.find_part<dist_jpeg_store>();
     if (!store)
         return;
-    digest.emplace();
+    jpeg.emplace();
     if (store->expects(grid) && grid.row_bytes() * static_cast<size_t>(grid.height) <= most_held_bytes)
-        held = std::make_unique<dist_spool>(state);
+        jpeg->held = std::make_unique<dist_spool>(state);
     store->is_decoding = false;
 }
 
@@ -163,7 +163,7 @@ rip_status dist_image_samples::open_encoder(const sample_grid& form, const dist_
         stream.entries["BitsPerComponent"] = form.bits;
     }
     stream.data = std::make_unique<dist_spool>(state);
-    encoder.emplace(state, *stream.data);
+    const auto& encoder = way.emplace<encoded>(std::make_unique<dist_encoder>(state, *stream.data));
     const bool are_indices = form_space && form_space->kind == dist_space_kind::indexed;
     const std::optional<dist_filter> filter = compression.filter_for(state, form, are_indices);
     if (!filter)
@@ -172,22 +172,26 @@ rip_status dist_image_samples::open_encoder(const sample_grid& form, const dist_
     return encoder->open(*filter);
 }
 
-rip_status dist_image_samples::store_unchanged(const uint8_t* row) {
-    if (!waiting)
-        return encoder->write(row, written.row_bytes());
-    waiting->write(row, grid.row_bytes());
-    return waiting->status();
-}
-
 rip_status dist_image_samples::stop_collecting_colours() {
+    const as_indices indices = std::move(std::get<as_indices>(way));
     if (compression.by_smoothness)
-        waiting = std::make_unique<dist_spool>(state);
+        way = std::make_unique<dist_spool>(state);
     else
         RETURN_IF_FAILED(open_encoder(grid, space));
-    RETURN_IF_FAILED(
-        palette->read(palette->unchanged_form(), [this](const uint8_t* row) { return store_unchanged(row); }));
-    palette.reset();
-    return rip_status::ok;
+    return indices->read(indices->unchanged_form(), [this](const uint8_t* row) { return send(row); });
+}
+
+rip_status dist_image_samples::send(const uint8_t* row) {
+    if (const auto* waiting = std::get_if<unchanged>(&way)) {
+        (*waiting)->write(row, grid.row_bytes());
+        return (*waiting)->status();
+    }
+    if (written.bits < grid.bits) {
+        scratch.resize(written.row_bytes());
+        dist_pack_samples(row, grid.row_samples(), written.bits, scratch.data());
+        row = scratch.data();
+    }
+    return std::get<encoded>(way)->write(row, written.row_bytes());
 }
 
 rip_status dist_image_samples::store(const uint8_t* row) {
@@ -202,16 +206,12 @@ rip_status dist_image_samples::store(const uint8_t* row) {
     }
     if (compression.by_smoothness)
         smoothness.add_row(row, grid);
-    if (palette && palette->add(row))
-        return rip_status::ok;
-    if (palette)
+    if (const auto* indices = std::get_if<as_indices>(&way)) {
+        if ((*indices)->add(row))
+            return rip_status::ok;
         RETURN_IF_FAILED(stop_collecting_colours());
-    if (encoder && written.bits < grid.bits) {
-        scratch.resize(written.row_bytes());
-        dist_pack_samples(row, grid.row_samples(), written.bits, scratch.data());
-        row = scratch.data();
     }
-    return store_unchanged(row);
+    return send(row);
 }
 
 rip_status dist_image_samples::add_row(const uint8_t* row, const uint8_t* painted) {
@@ -220,11 +220,11 @@ rip_status dist_image_samples::add_row(const uint8_t* row, const uint8_t* painte
     ++rows_taken;
     if (converter)
         row = converter->convert(row);
-    if (digest)
-        digest->add_row({row, grid.row_bytes()});
-    if (held) {
-        held->write(row, grid.row_bytes());
-        return held->status();
+    if (jpeg)
+        jpeg->digest.add_row({row, grid.row_bytes()});
+    if (jpeg && jpeg->held) {
+        jpeg->held->write(row, grid.row_bytes());
+        return jpeg->held->status();
     }
     if (!downsampler)
         return store(row);
@@ -236,17 +236,26 @@ rip_status dist_image_samples::add_row(const uint8_t* row, const uint8_t* painte
 
 // ----- the end
 
-rip_status dist_image_samples::finish_palette() {
-    const dist_palette_form form = palette->shortest_form(may_index);
+rip_status dist_image_samples::encode_indices() {
+    const as_indices indices = std::move(std::get<as_indices>(way));
+    const dist_palette_form form = indices->shortest_form(may_index);
     if (form.space == space && form.grid.bits == 1 && form.grid.ncomps == 1)
         compression = dist_compression::of_class(state.params, dist_image_class::mono, preferred_filter);
     RETURN_IF_FAILED(open_encoder(form.grid, form.space));
-    return palette->read(form, [this](const uint8_t* row) { return encoder->write(row, written.row_bytes()); });
+    const encoded& encoder = std::get<encoded>(way);
+    return indices->read(form, [&](const uint8_t* row) { return encoder->write(row, written.row_bytes()); });
+}
+
+rip_status dist_image_samples::encode_unchanged() {
+    const unchanged rows = std::move(std::get<unchanged>(way));
+    RETURN_IF_FAILED(open_encoder(grid, space));
+    const encoded& encoder = std::get<encoded>(way);
+    return rows->read([&](std::string_view bytes) { return encoder->write(bytes.data(), bytes.size()); });
 }
 
 rip_status dist_image_samples::store_held() {
     std::string row;
-    const std::unique_ptr<dist_spool> rows = std::move(held);
+    const std::unique_ptr<dist_spool> rows = std::move(jpeg->held);
     return rows->read([&](std::string_view piece) {
         while (!piece.empty()) {
             const std::string_view part = piece.substr(0, grid.row_bytes() - row.size());
@@ -262,17 +271,17 @@ rip_status dist_image_samples::store_held() {
 }
 
 rip_status dist_image_samples::finish(dist_image_stream& result) {
-    if (digest && rows_taken == grid.height) {
-        dist_image_stream jpeg;
-        jpeg.entries = dist_image_entries(grid.width, grid.height, stream.entries.has("Interpolate"));
-        if (state.part<dist_jpeg_store>().find(grid, *digest, state, jpeg)) {
-            jpeg.entries["ColorSpace"] = dist_cspace_value(state, *space);
-            jpeg.entries["BitsPerComponent"] = grid.bits;
-            result = std::move(jpeg);
+    if (jpeg && rows_taken == grid.height) {
+        dist_image_stream original;
+        original.entries = dist_image_entries(grid.width, grid.height, stream.entries.has("Interpolate"));
+        if (state.part<dist_jpeg_store>().find(grid, jpeg->digest, state, original)) {
+            original.entries["ColorSpace"] = dist_cspace_value(state, *space);
+            original.entries["BitsPerComponent"] = grid.bits;
+            result = std::move(original);
             return result.data->status();
         }
     }
-    if (held)
+    if (jpeg && jpeg->held)
         RETURN_IF_FAILED(store_held());
     if (static_cast<size_t>(grid.height - rows_stored) * grid.row_bytes() > most_missing_bytes)
         return rip_status::limitcheck;
@@ -282,15 +291,12 @@ rip_status dist_image_samples::finish(dist_image_stream& result) {
     while (rows_stored < grid.height)
         RETURN_IF_FAILED(store(missing.data()));
     compression.choose_by(state, smoothness);
-    if (palette) {
-        RETURN_IF_FAILED(finish_palette());
-    } else if (waiting) {
-        RETURN_IF_FAILED(open_encoder(grid, space));
-        RETURN_IF_FAILED(
-            waiting->read([this](std::string_view bytes) { return encoder->write(bytes.data(), bytes.size()); }));
-    }
+    if (std::holds_alternative<as_indices>(way))
+        RETURN_IF_FAILED(encode_indices());
+    else if (std::holds_alternative<unchanged>(way))
+        RETURN_IF_FAILED(encode_unchanged());
+    const encoded encoder = std::move(std::get<encoded>(way));
     RETURN_IF_FAILED(encoder->close());
-    encoder.reset();
     result = std::move(stream);
     return result.data->status();
 }

@@ -10,6 +10,8 @@
 #include "rip/distiller/images/rowconverter.h"
 #include "rip/distiller/images/xobjects.h"
 
+#include <variant>
+
 namespace rip {
 
 // Gives the colour space in which the image's samples come.
@@ -48,28 +50,34 @@ private:
     std::vector<uint8_t> scratch;
     std::vector<uint8_t> last_row; // the last one stored; masks don't keep theirs
 
-    // These are set while the samples may be those of a JPEG image, whose data then replace them. If that is likely,
-    // the rows are held back, and compressed only when it has turned out wrong.
-    std::optional<sample_digest> digest;
-    std::unique_ptr<dist_spool> held;
+    // This is set while the samples may be those of a JPEG image, whose data then replace them.
+    struct jpeg_search {
+        sample_digest digest;
+        // If that is likely, all rows are held back here, and go on their way only when it has turned out wrong.
+        std::unique_ptr<dist_spool> held;
+    };
+    std::optional<jpeg_search> jpeg;
 
     sample_grid written; // The encoder takes rows of this grid.
     dist_image_stream stream;
 
-    // The rows go to the first of these three that exists.
-    std::optional<dist_palette_rows> palette;
-    std::unique_ptr<dist_spool> waiting;
-    std::optional<dist_encoder> encoder;
+    // The ways that rows can take once they have their final size. They change from one to another of those below it
+    // when it shows that there are many colours, and at the end.
+    using as_indices = std::unique_ptr<dist_palette_rows>; // They have few colours so far.
+    using unchanged = std::unique_ptr<dist_spool>;         // Their filter depends on how smooth they all are.
+    using encoded = std::unique_ptr<dist_encoder>;
+    std::variant<as_indices, unchanged, encoded> way;
 
     void plan_downsampling(const rip_matrix& to_device, dist_image_class kind, bool is_masked);
     bool fits_inline() const;
     void look_for_jpeg();
     rip_status store_held();
     rip_status store(const uint8_t* row);
-    rip_status store_unchanged(const uint8_t* row);
     rip_status stop_collecting_colours();
+    rip_status send(const uint8_t* row);
     rip_status open_encoder(const sample_grid& form, const dist_space* form_space);
-    rip_status finish_palette();
+    rip_status encode_indices();
+    rip_status encode_unchanged();
 };
 
 } // namespace rip

@@ -23,7 +23,7 @@ constexpr bool has_segment(uint8_t code) {
     return code >= first_frame && code != filler && (code < first_restart || code > last_without_segment);
 }
 
-// Some scanners write the height behind the scan, and 0 before it. Few readers can show such an image.
+// Some scanners write the height behind the scan, and 0 before it. Poppler 22.12 shows no such image.
 bool begins_with_height(std::string_view segments) {
     constexpr size_t height_at = 5;
     const auto byte = [&](size_t at) { return static_cast<uint8_t>(segments[at]); };
@@ -127,7 +127,8 @@ std::string boxes_for(const jpx_size& size) {
            box("jp2h", box("ihdr", header) + box("colr", colours)) + number(0) + "jp2c"; // 0: it reaches to the end
 }
 
-// Many readers refuse an image of which a single byte is missing, and some the whole page.
+// If a single byte of an image is missing, Poppler 22.12 and Ghostscript 10.0 leave it out, and MuPDF 1.21 the whole
+// page.
 dist_strict_data strict_jpx(std::string_view data, bool for_archive) {
     const std::span<const uint8_t> bytes = bytes_of(data);
     std::optional<jpx_file> file;
@@ -147,7 +148,7 @@ dist_strict_data strict_jpx(std::string_view data, bool for_archive) {
         if (!is_bare)
             return {data.starts_with(jp2_signature) ? "" : std::string(jp2_signature), data, 0,
                     !for_archive || may_be_archived(*file)};
-        // Without the boxes of a file, some readers take the depth from the dictionary.
+        // Without the boxes of a file, Ghostscript 10.0 takes the depth from the dictionary.
         return {"", data, (size.depths.empty() ? 0 : size.depths[0] & 127) + 1};
     } catch (const jpx_trouble&) {
         return {"", data, 0, false};

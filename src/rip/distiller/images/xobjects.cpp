@@ -134,9 +134,9 @@ dist_object* dist_image_object(dist_state& state, int32_t number) {
     return number >= 1 && number <= std::ssize(objects) ? objects[static_cast<size_t>(number) - 1] : nullptr;
 }
 
-// Widespread readers paint an image with a stencil as its mask without the opacity or blend mode in force. A soft mask
-// does the same and is drawn right. It would take the place of the one in force, though, and hidden parts of the image
-// would knock out what lies behind them.
+// pdftocairo 22.12, and viewers that draw as it does, paint an image with a stencil as its mask without the opacity in
+// force. A soft mask does the same and is drawn right. It would take the place of the one in force, though, and hidden
+// parts of the image would knock out what lies behind them.
 bool dist_image_needs_soft_mask(const dist_content& content) {
     const tr_params& params = content.transparency;
     return !tr_is_plain(params) && params.soft_mask == 0 && !content.knocks_out;

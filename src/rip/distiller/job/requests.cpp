@@ -1,7 +1,6 @@
 // The names through which the start-up files talk to the distiller: finding who answers one, and those about the job.
 #include "rip/distiller/job/job.h"
 
-#include "rip/distiller/device/device.h"
 #include "rip/distiller/writer/serialise.h"
 #include "rip/distiller/writer/writer.h"
 #include "rip/graphics/gstate.h"

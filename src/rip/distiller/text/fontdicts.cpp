@@ -270,7 +270,7 @@ rip_status write_cid_font(dist_state& state, dist_face& face, dist_object& objec
     dist_array widths = dist_cid_widths_array(face, true, [](const dist_glyph& g) {
         return g.width == default_cid_width ? dist_array() : dist_array(1, g.width);
     });
-    // Some readers misplace the glyphs of a range in W2.
+    // Ghostscript 10.0 puts the glyphs of a range in W2 on top of each other, so each has its own entry.
     dist_array vertical = dist_cid_widths_array(face, false, [](const dist_glyph& g) {
         const device_point origin = g.vertical_origin;
         const bool usual = g.vertical_advance == -1000 && origin.y == 880 && origin.x == g.width / 2;

@@ -26,16 +26,9 @@ void add_named_glyphs(const dist_face& face, cff_build& font) {
     font.glyphs.push_back(blank_glyph(font.top));
     for (const auto& [name, number] : face.numbers)
         font.glyphs.push_back({name, 0, 0, face.outlines.glyphs.at(number).data});
-    if (!face.subset)
-        return;
-    // Text is read by the codes of the PDF font, but some readers expect the program to have an encoding, too.
-    font.own_encoding = true;
-    font.encoding.clear();
-    for (uint32_t code = 0; code < 256 && code < font.glyphs.size(); ++code)
-        font.encoding[code] = font.glyphs[code].name;
 }
 
-// Some readers only learn from the Top DICT how large the em is, and would take letters for twice as wide.
+// MuPDF 1.21 only learns from the Top DICT how large the em is, and would take letters for twice as wide.
 void state_em_on_top(cff_build& font) {
     const rip_matrix shared = font.dicts[0].font_matrix;
     if (!std::ranges::all_of(font.dicts, [&](const cff_record& dict) { return dict.font_matrix == shared; }))

@@ -154,8 +154,8 @@ bool paints_without_pattern(dist_content& content) {
     return !failed(dist_current_colour(content, colour)) && !colour.pattern;
 }
 
-// Some readers draw the outlines of text black where their colour is a pattern, and others forget their dashes. The
-// text of a page model has always been shown that way.
+// pdftoppm 22.12 draws the outlines of text black where their colour is a pattern, and Ghostscript 10.0 forgets their
+// dashes. The text of a page model has always been shown that way.
 bool readers_agree_on_outlines(dist_content& content) {
     return content.ctx->dom || (!content.ctx->gs->dash && paints_without_pattern(content));
 }
@@ -193,7 +193,8 @@ rip_status show_program_glyphs(dist_content& content, std::span<const text_glyph
     return finish(content);
 }
 
-// Readers disagree about Type 3 glyphs that are painted with a pattern, so those are drawn where they stand.
+// Where Type 3 glyphs are painted with a pattern, pdftoppm 22.12 covers the page with it, so those are drawn where they
+// stand.
 bool takes_procedures(dist_content& content, const text_code& shown) {
     return content.kind != dist_content_kind::glyph && mtx_is_usable(shown.matrix) &&
            (wanted_mode(content) == dist_text_mode::invisible || paints_without_pattern(content));
@@ -345,7 +346,7 @@ bool strokes_touch(const dist_content& content, std::span<const text_glyph> glyp
     return false;
 }
 
-// Where glyphs overlap, a path paints once, and text paints twice in many readers.
+// Where glyphs overlap, a path paints once, and text paints twice in MuPDF 1.21, pdftoppm 22.12 and Ghostscript 10.0.
 bool is_opaque(const tr_params& t, float alpha) { return alpha == 1 && t.mode == blend_mode::normal && !t.soft_mask; }
 
 rip_status show_glyph_path(dist_content& content, const rip_path* path, dist_text_mode mode) {

@@ -10,10 +10,10 @@
 namespace rip {
 namespace {
 
-constexpr double largest_kern = 32000;       // Some readers take no larger number.
+constexpr double largest_kern = 32000;       // PDF 1.4 knows no number beyond 32767.
 constexpr double tolerance = 0.02;           // A glyph may lie this many points from its place.
 constexpr double largest_slack = 0.002;      // A correction of this many points can wait for a later glyph.
-constexpr size_t most_glyphs_in_show = 2000; // Old readers bound the length of strings and arrays.
+constexpr size_t most_glyphs_in_show = 2000; // PDF 1.4 bounds the length of strings and arrays.
 constexpr size_t most_remembered = 1024;     // A stream remembers only this many of its last glyphs.
 
 struct text_point {
@@ -171,7 +171,7 @@ public:
     void end(dist_content&) override {
         set_spacing(0, 0);
         dist_emit(content, "ET\n");
-        // Some readers lose the text of an object that begins in this mode and leaves it, even if a form has that
+        // Ghostscript 10.0 loses the text of an object that begins in this mode and leaves it, even if a form has that
         // object.
         if (content.emitted.text.render_mode == static_cast<int8_t>(dist_text_mode::clip))
             set_mode(dist_text_mode::fill);
@@ -289,7 +289,8 @@ private:
 
     // The start of the line and the place of the next glyph, in text space.
     text_point line, pen;
-    // Some readers don't advance over the invisible glyphs of a Type 3 font. Visible text behind them needs a new line.
+    // Ghostscript 10.0 and Firefox 153 don't advance over the invisible glyphs of a Type 3 font. So visible text behind
+    // them needs a new line.
     bool advance_is_doubtful = false;
 
     const dist_font* shown = nullptr;

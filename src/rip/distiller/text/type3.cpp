@@ -71,8 +71,7 @@ bool is_stroked_copy(const captured_glyph& captured, const dist_content& around,
 }
 
 rip_status stroke_in_place(rip_context* ctx, dev_node* node, dist_content& around) {
-    rip_path* path = dist_node_path(node);
-    const ps_holder held(ctx, ps_ref(ps_value(path)));
+    const ps_owner path = ps_share(ctx, dist_node_path(node));
     around.state.part<captured_glyph>() = {};
     RETURN_IF_FAILED(dev_node_free(ctx, node)); // The procedure's further marks go on to the device behind.
     return dist_stroke(around, path);
@@ -84,7 +83,7 @@ rip_status take_stroke(rip_context* ctx, dev_node* node) {
     if (around && captured.content == &dist_own_content(node) && dist_node_path(node) &&
         is_stroked_copy(captured, *around, dist_node_path(node)))
         return stroke_in_place(ctx, node, *around);
-    // Some readers stroke within a glyph in the stroke colour, so the text has to set that too.
+    // Firefox 153 strokes within a glyph in the stroke colour, so the text has to set that too.
     captured.strokes = true;
     return dist_capture_class("@dist").stroke(ctx, node);
 }

@@ -53,8 +53,6 @@ rip_status dist_filter_apply(dist_state& state, dist_dict& stream, std::unique_p
     return rip_status::ok;
 }
 
-dist_encoder::~dist_encoder() { ps_unref(owner.ctx, encoder); }
-
 rip_status dist_encoder::open(const dist_filter& filter) {
     rip_context* ctx = owner.ctx;
     const ps_value name = ps_name_find(ctx, filter.name + "Encode");
@@ -68,7 +66,7 @@ rip_status dist_encoder::open(const dist_filter& filter) {
     if (!ps_is_file(made))
         return made.status();
     target.release();
-    encoder = ps_as_file(made);
+    encoder = {ctx, ps_as_file(made)};
     return rip_status::ok;
 }
 
@@ -83,7 +81,7 @@ rip_status dist_encoder::close() {
     if (!encoder)
         return spool.status();
     const rip_status status = ps_file_close(owner.ctx, encoder, false);
-    ps_unref(owner.ctx, std::exchange(encoder, nullptr));
+    encoder = {};
     return failed(status) ? status : spool.status();
 }
 

@@ -26,7 +26,6 @@ rip_status dist_filter_apply(dist_state& state, dist_dict& stream, std::unique_p
 class dist_encoder {
 public:
     dist_encoder(dist_state& state, dist_spool& target) : owner(state), spool(target) {}
-    ~dist_encoder();
     dist_encoder(const dist_encoder&) = delete;
     dist_encoder& operator=(const dist_encoder&) = delete;
 
@@ -39,7 +38,7 @@ public:
 private:
     dist_state& owner;
     dist_spool& spool;
-    ps_file* encoder = nullptr;
+    ps_owner<ps_file*> encoder;
 };
 
 } // namespace rip

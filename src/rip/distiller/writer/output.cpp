@@ -11,10 +11,10 @@
 namespace rip {
 namespace {
 
-rip_status take_file(ps_value opened, ps_file*& file) {
+rip_status take_file(rip_context* ctx, ps_value opened, ps_owner<ps_file*>& file) {
     if (!ps_is_file(opened))
         return opened.status();
-    file = ps_as_file(opened);
+    file = {ctx, ps_as_file(opened)};
     return rip_status::ok;
 }
 
@@ -28,7 +28,7 @@ std::string dist_header_text(dist_state& state) {
 rip_status dist_output_open(dist_state& state) {
     if (state.writer->file)
         return rip_status::ok;
-    RETURN_IF_FAILED(take_file(ps_file_open(state.ctx, state.file_name, mode_output), state.writer->file));
+    RETURN_IF_FAILED(take_file(state.ctx, ps_file_open(state.ctx, state.file_name, mode_output), state.writer->file));
     if (!state.update)
         return dist_output_write(state, dist_header_text(state));
     state.writer->position = state.update->length;
@@ -41,15 +41,15 @@ rip_status dist_output_write(dist_state& state, std::string_view bytes) {
 }
 
 rip_status dist_output_close(dist_state& state, bool keep) {
-    ps_file* file = std::exchange(state.writer->file, nullptr);
+    ps_owner file = std::exchange(state.writer->file, {});
     if (!file)
         return rip_status::ok;
     rip_context* ctx = state.ctx;
-    const std::string name = (*file)->file_name.empty() ? state.file_name : (*file)->file_name;
+    const std::string name = (*file.get())->file_name.empty() ? state.file_name : (*file.get())->file_name;
     rip_status status = ps_file_flush(ctx, file);
     if (!failed(status))
         status = ps_file_close(ctx, file, false);
-    ps_unref(ctx, file);
+    file = {};
     if (!keep || failed(status))
         static_cast<void>(ps_file_delete(ctx, name));
     return status;
@@ -74,10 +74,11 @@ std::string dist_temp_name(const dist_state& state, std::string_view name) {
     return "%temp%j" + state.temp_prefix + std::string(name);
 }
 
-rip_status dist_temp_open(dist_state& state, ps_file*& file) {
+rip_status dist_temp_open(dist_state& state, ps_owner<ps_file*>& file) {
     // Instances may share the temporary device.
     static std::atomic<uint64_t> count;
-    return take_file(ps_file_open_temp(state.ctx, dist_temp_name(state, "spool" + std::to_string(++count))), file);
+    return take_file(state.ctx, ps_file_open_temp(state.ctx, dist_temp_name(state, "spool" + std::to_string(++count))),
+                     file);
 }
 
 } // namespace rip

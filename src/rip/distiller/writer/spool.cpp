@@ -8,8 +8,6 @@
 
 namespace rip {
 
-dist_spool::~dist_spool() { ps_unref(owner.ctx, file); }
-
 void dist_spool::truncate(int64_t length) {
     spilled = std::min(spilled, length);
     tail.resize(static_cast<size_t>(length - spilled));

@@ -19,7 +19,6 @@ struct ps_file;
 class dist_spool {
 public:
     explicit dist_spool(dist_state& state) : owner(state) {}
-    ~dist_spool();
     dist_spool(const dist_spool&) = delete;
     dist_spool& operator=(const dist_spool&) = delete;
 
@@ -48,7 +47,7 @@ private:
 
     dist_state& owner;
     std::string tail; // These bytes follow those in the file.
-    ps_file* file = nullptr;
+    ps_owner<ps_file*> file;
     int64_t spilled = 0;
     rip_status error = rip_status::ok;
 };

@@ -44,7 +44,7 @@ struct dist_writer {
     std::vector<dist_xref_entry> xref;  // The entries are in the order of writing.
     dist_object_stream object_stream;
 
-    ps_file* file = nullptr; // The reference is counted. It is null until the first byte is written.
+    ps_owner<ps_file*> file; // It is null until the first byte is written.
     int64_t position = 0;
     std::string identifier;
 };
@@ -78,7 +78,8 @@ std::string dist_header_text(dist_state& state);
 // Returns 16 bytes that tell this file from others.
 const std::string& dist_document_id_seed(dist_state& state);
 std::string dist_temp_name(const dist_state& state, std::string_view name);
-rip_status dist_temp_open(dist_state& state, ps_file*& file); // The file is deleted when its last reference goes.
+rip_status dist_temp_open(dist_state& state,
+                          ps_owner<ps_file*>& file); // The file is deleted when its last reference goes.
 
 // ----- xref.cpp
 

@@ -70,8 +70,8 @@ rip_status write_referred_objects(dist_state& state) {
     return dist_objstm_flush(state);
 }
 
-// Some readers take an updated file for damaged when it names an object that it doesn't have, such as the pop-up of a
-// note that was copied without it. So all new numbers that stayed unused are nulls.
+// pdftoppm 22.12 takes an updated file for damaged when it names an object that it doesn't have, such as the pop-up of
+// a note that was copied without it. So all new numbers that stayed unused are nulls.
 rip_status write_unused_numbers(dist_state& state) {
     std::set<int32_t> used;
     for (const dist_xref_entry& entry : state.writer->xref)

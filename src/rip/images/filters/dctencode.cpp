@@ -239,7 +239,7 @@ private:
             jpeg.raw_data_in = TRUE;
         jpeg_start_compress(&jpeg, FALSE);
         if (marks) {
-            // Some readers take an image of four components for YCCK only by the code 2.
+            // The codes of the marker: 2 means YCCK.
             const uint8_t transform = jpeg.jpeg_color_space == JCS_YCbCr  ? 1
                                       : jpeg.jpeg_color_space == JCS_YCCK ? 2
                                                                           : 0;
