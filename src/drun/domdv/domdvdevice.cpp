@@ -78,7 +78,7 @@ CHostRecord& CDomDevice::getHost() const {
 
 rip::pdf_document* CDomDevice::getPdfDocument() const {
     const rip::pdf_exec_state* state = rip::pdf_current_exec(m_context);
-    return state ? state->document : nullptr;
+    return state ? state->document.get() : nullptr;
 }
 
 CPdfObjectAccessor& CDomDevice::getPdfObjectAccessor() {

@@ -582,7 +582,7 @@ bool CDomDvFont::hasGlyph(const rip::pdf_font_data& font, uint32_t code) {
         return true;
     if (code < m_known.size() && !m_known[code] &&
         (!font.names[code].is_name() ||
-         rip::ps_dict_get(font.char_procs.as<rip::ps_dict>(), font.names[code].literal()) == rip::ps_no_value)) {
+         rip::ps_dict_get(font.char_procs.get().as<rip::ps_dict>(), font.names[code].literal()) == rip::ps_no_value)) {
         IDOMGlyph::Data blank;
         blank.advance = font.simple[code].advance;
         addGlyph(code, blank, nullptr, false);

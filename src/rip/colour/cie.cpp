@@ -700,7 +700,7 @@ namespace {
 // Goes on when the procedures have been sampled.
 struct cie_frame {
     colour_record* colour;
-    ps_value space; // counted
+    ps_holder space;
     float values[4];
     int32_t count, code;
     bool overprint, overprint_mode, done;
@@ -711,11 +711,6 @@ struct cie_frame {
         return cie_colour_render(frame.ctx, *colour, {values, static_cast<size_t>(count)}, code, space, overprint,
                                  overprint_mode);
     }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason != cleanup_reason::restore)
-            ps_unref(frame.ctx, space);
-        return true;
-    }
 };
 
 } // namespace
@@ -725,18 +720,16 @@ rip_status cie_colour_render(rip_context* ctx, colour_record& colour, std::span<
     cie_converter convert;
     const rip_status status = convert.prepare(ctx, space, code);
     if (status == rip_status::again) {
-        cont_frame* frame = ps_insert_continuation(ctx, frame_run_of<cie_frame>, frame_cleanup_of<cie_frame>, 0,
-                                                   "@ciemap"_n, sizeof(cie_frame));
-        if (!frame)
+        auto* later = ps_insert_frame<cie_frame>(ctx, 0, "@ciemap"_n);
+        if (!later)
             return rip_status::execstackoverflow;
-        auto& later = frame->as<cie_frame>();
-        later.colour = &colour;
-        later.space = ps_ref(space);
-        later.count = static_cast<int32_t>(values.size());
-        std::ranges::copy(values, later.values);
-        later.code = code;
-        later.overprint = overprint;
-        later.overprint_mode = overprint_mode;
+        later->colour = &colour;
+        later->space = ps_share(ctx, space);
+        later->count = static_cast<int32_t>(values.size());
+        std::ranges::copy(values, later->values);
+        later->code = code;
+        later->overprint = overprint;
+        later->overprint_mode = overprint_mode;
         return status;
     }
     if (failed(status))

@@ -66,14 +66,11 @@ rip_status op_currentcolorspace(rip_context* ctx, ps_object*) {
     const ps_value space = ctx->gs->colour.space;
     if (space.is_object())
         return ps_push_ref(ctx, space);
-    ps_array* array = ps_array_new(ctx, 1, ctx->vm_mode);
+    const ps_owner array(ctx, ps_array_new(ctx, 1, ctx->vm_mode));
     if (!array)
         return rip_status::VMerror;
     array->items[0] = space;
-    const rip_status status = ps_push(ctx, array);
-    if (failed(status))
-        ps_unref(ctx, array);
-    return status;
+    return ps_push_ref(ctx, array.get());
 }
 
 // ----- colours

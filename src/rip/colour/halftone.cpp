@@ -13,6 +13,7 @@
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <utility>
@@ -331,9 +332,10 @@ rip_status install(rip_context* ctx, ps_dict* dict, screen_override* given = nul
 // Reads thresholds from a file that may have to wait for a procedure or for more of the job. The screen then gets a
 // file that has them all at hand, and the halftone is installed anew.
 struct thresholds_frame {
-    ps_dict* halftone;        // counted
-    unread_thresholds unread; // Its screen and file are counted.
-    ps_string* bytes;         // counted
+    ps_dict* halftone;
+    unread_thresholds unread;
+    ps_string* bytes;
+    std::array<ps_holder, 4> held; // the objects above
     size_t taken;
     screen_override given;
     bool has_override, installed;
@@ -359,29 +361,21 @@ struct thresholds_frame {
         RETURN_IF_FAILED(put_as_file(ctx, unread.screen, unread.key, bytes));
         return install(ctx, halftone, has_override ? &given : nullptr);
     }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) const {
-        const ps_value held[] = {halftone, unread.screen, unread.file, bytes};
-        if (reason == cleanup_reason::restore)
-            return std::ranges::all_of(held, [&frame](ps_value v) { return vm_object_survives_restore(frame.ctx, v); });
-        for (const ps_value v : held)
-            ps_unref(frame.ctx, v);
-        return true;
+    bool survives_restore(rip_context* ctx) const {
+        return std::ranges::all_of(held, [ctx](ps_value v) { return vm_object_survives_restore(ctx, v); });
     }
 };
 
 rip_status read_thresholds_first(rip_context* ctx, ps_dict* halftone, const unread_thresholds& unread,
                                  const screen_override* given) {
-    ps_string* bytes = ps_string_new(ctx, unread.bytes, unread.screen->attributes & attr_global);
+    ps_owner bytes(ctx, ps_string_new(ctx, unread.bytes, unread.screen->attributes & attr_global));
     if (!bytes)
         return rip_status::VMerror;
     auto* frame = ps_push_frame<thresholds_frame>(ctx, 0, "@spotfunction"_n);
-    if (!frame) {
-        ps_unref(ctx, bytes);
+    if (!frame)
         return rip_status::execstackoverflow;
-    }
-    ps_ref(halftone);
-    ps_ref(unread.screen);
-    ps_ref(unread.file);
+    frame->held = {ps_share(ctx, ps_value(halftone)), ps_share(ctx, ps_value(unread.screen)),
+                   ps_share(ctx, unread.file), ps_share(ctx, ps_value(bytes.get()))};
     frame->halftone = halftone;
     frame->unread = unread;
     frame->bytes = bytes;
@@ -421,8 +415,8 @@ rip_status install(rip_context* ctx, ps_dict* dict, screen_override* given) {
     parser.entries.clear(); // their references are the set's
     ps_ref(dict);
     const former_halftone former{
-        .set = std::exchange(gs->halftone, set),
-        .dict = std::exchange(gs->halftone_dict, dict),
+        .set = {ctx, std::exchange(gs->halftone, set)},
+        .dict = {ctx, std::exchange(gs->halftone_dict, dict)},
         .by_operator = std::exchange(gs->screen_by_operator, false),
         .is_default = (gs->state_flags & state_halftone_default) != 0,
     };
@@ -430,8 +424,6 @@ rip_status install(rip_context* ctx, ps_dict* dict, screen_override* given) {
     gs_transfer_default_update(ctx, gs);
     if (std::ranges::any_of(set->all(), &halftone_entry::has_effects) || halftone_lacks_tiles(ctx))
         return screen_make_tiles(ctx, former);
-    ps_unref(ctx, former.set);
-    ps_unref(ctx, former.dict);
     const rip_status status = halftone_refresh_device(ctx, reason_setup, gs->device_chain);
     return changes_transfer && !failed(status) ? colour_chain_setup(ctx) : status;
 }
@@ -470,26 +462,19 @@ ps_value unwrapped(rip_context* ctx, ps_value spot) {
     return ps_is_dict(bound) ? bound : spot;
 }
 
-rip_status screen_dict(rip_context* ctx, const ps_value* operands, ps_dict*& dict) {
+rip_status screen_dict(rip_context* ctx, const ps_value* operands, ps_owner<ps_dict*>& dict) {
     ps_value spot = operands[2];
     if (rip_status status = storable(ctx, spot); failed(status))
         return status;
     const ps_holder held(ctx, spot);
-    dict = ps_dict_new(ctx, 6, ctx->vm_mode);
+    dict = {ctx, ps_dict_new(ctx, 6, ctx->vm_mode)};
     if (!dict)
         return rip_status::VMerror;
-    rip_status status = ps_dict_put(ctx, dict, "HalftoneType"_n, ps_value::of_int(1));
-    for (const auto& [key, value] :
-         {std::pair{"Frequency"_n, operands[0]}, std::pair{"Angle"_n, operands[1]}, std::pair{"SpotFunction"_n, spot}})
-        if (!failed(status))
-            status = put(ctx, dict, key, value);
-    if (!failed(status) && ctx->params.accurate_screens)
-        status = ps_dict_put(ctx, dict, "AccurateScreens"_n, ps_true);
-    if (failed(status)) {
-        ps_unref(ctx, dict);
-        dict = nullptr;
-    }
-    return status;
+    RETURN_IF_FAILED(put(ctx, dict, "HalftoneType"_n, ps_value::of_int(1)));
+    RETURN_IF_FAILED(put(ctx, dict, "Frequency"_n, operands[0]));
+    RETURN_IF_FAILED(put(ctx, dict, "Angle"_n, operands[1]));
+    RETURN_IF_FAILED(put(ctx, dict, "SpotFunction"_n, spot));
+    return ctx->params.accurate_screens ? put(ctx, dict, "AccurateScreens"_n, ps_true) : rip_status::ok;
 }
 
 rip_status op_setscreen(rip_context* ctx, ps_object*) {
@@ -512,10 +497,8 @@ rip_status op_setscreen(rip_context* ctx, ps_object*) {
     } else {
         if (!ps_is_executable(spot))
             return rip_status::typecheck;
-        ps_dict* dict = nullptr;
-        if (rip_status made = screen_dict(ctx, operands, dict); failed(made))
-            return made;
-        const ps_holder held(ctx, dict);
+        ps_owner<ps_dict*> dict;
+        RETURN_IF_FAILED(screen_dict(ctx, operands, dict));
         status = install(ctx, dict);
         if (!failed(status))
             ctx->gs->screen_by_operator = true;
@@ -590,13 +573,12 @@ ps_string* grey_bitmap(rip_context* ctx, const ps_value* operands) {
 rip_status put_screen_dicts(rip_context* ctx, ps_dict* dict, const ps_value* operands) {
     RETURN_IF_FAILED(put(ctx, dict, "HalftoneType"_n, ps_value::of_int(5)));
     for (const colorant_keys& keys : screen_keys) {
-        ps_dict* screen = nullptr;
+        ps_owner<ps_dict*> screen;
         if (ps_is_dict(operands[2]))
-            screen = ps_ref(operands[2]).as<ps_dict>();
+            screen = ps_share(ctx, operands[2].as<ps_dict>());
         else
             RETURN_IF_FAILED(screen_dict(ctx, operands, screen));
-        const ps_holder held(ctx, screen);
-        RETURN_IF_FAILED(put(ctx, dict, keys.colorant, screen));
+        RETURN_IF_FAILED(put(ctx, dict, keys.colorant, screen.get()));
         operands += 3;
     }
     return put(ctx, dict, "Default"_n, ps_dict_get(dict, "Gray"_n));
@@ -623,9 +605,8 @@ rip_status op_setcolorscreen(rip_context* ctx, ps_object*) {
         status = install(ctx, operands[2].as<ps_dict>());
     } else if (const ps_string* bitmap = grey_bitmap(ctx, operands)) {
         std::memmove(ps_bit_pattern_of(ctx, operands[2])->bytes, bitmap->bytes, 8);
-        ps_dict* dict = nullptr;
+        ps_owner<ps_dict*> dict;
         RETURN_IF_FAILED(screen_dict(ctx, operands, dict));
-        const ps_holder held(ctx, dict);
         status = install(ctx, dict);
         if (!failed(status))
             ctx->gs->screen_by_operator = true;
@@ -702,15 +683,11 @@ rip_status op_currenthalftone(rip_context* ctx, ps_object*) {
     ps_dict* installed = ctx->gs->halftone_dict;
     if (!installed)
         return ps_push(ctx, ps_null);
-    ps_dict* dict = ps_dict_new(ctx, std::max(installed->count, 1U), installed->attributes & attr_global);
+    const ps_owner dict(ctx, ps_dict_new(ctx, std::max(installed->count, 1U), installed->attributes & attr_global));
     if (!dict)
         return rip_status::VMerror;
-    rip_status status = ps_dict_copy_into(ctx, installed, dict);
-    if (!failed(status))
-        status = ps_push(ctx, dict);
-    if (failed(status))
-        ps_unref(ctx, dict);
-    return status;
+    RETURN_IF_FAILED(ps_dict_copy_into(ctx, installed, dict));
+    return ps_push_ref(ctx, dict.get());
 }
 
 rip_status op_defaultspot(rip_context* ctx, ps_object*) {

@@ -130,7 +130,6 @@ struct table_frame {
         }
         return rip_status::ok;
     }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
 
 } // namespace

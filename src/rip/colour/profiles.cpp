@@ -13,6 +13,9 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <numeric>
+#include <type_traits>
+#include <utility>
 
 namespace rip {
 namespace {
@@ -82,12 +85,6 @@ bool has_coloured_end(void* source, void* destination, const cms_transform_key& 
 }
 
 std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
-    if (key.samples == cms_samples::image8 && key.source->colour_space == cmsSigGrayData && key.destination) {
-        cms_transform_key exact = key;
-        exact.samples = cms_samples::colour;
-        const std::shared_ptr<const cms_transform> transform = make(exact);
-        return transform ? std::make_shared<const cms_transform>(*transform, key.destination->family) : nullptr;
-    }
     const platform::lcms_memory_watch memory;
     const lcms_handle source = open(*key.source, key.black_point);
     const lcms_handle destination = key.destination ? open(*key.destination, key.black_point) : nullptr;
@@ -97,7 +94,9 @@ std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
     }
     uint32_t flags = key.black_point == cms_black_point::on ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
     const int32_t inputs = key.source->family;
-    if (key.samples == cms_samples::colour)
+    const bool is_tabulated = inputs == 1 && key.samples == cms_samples::image8;
+    const bool is_exact = key.samples == cms_samples::colour || is_tabulated;
+    if (is_exact)
         flags |= cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE;
     else if (key.source->colour_space == cmsSigXYZData || inputs >= 6)
         flags |= cmsFLAGS_NOOPTIMIZE;
@@ -106,14 +105,16 @@ std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
     // The library's tables make that value white all the same, and its neighbours paler.
     if (!(flags & cmsFLAGS_NOOPTIMIZE) && destination && has_coloured_end(source.get(), destination.get(), key, flags))
         flags |= cmsFLAGS_NOWHITEONWHITEFIXUP;
-    const uint32_t bytes = key.samples == cms_samples::image8 ? 1 : 2;
+    const uint32_t bytes = key.samples == cms_samples::image8 && !is_tabulated ? 1 : 2;
     const uint32_t from = cmsFormatterForColorspaceOfProfile(source.get(), bytes, false);
     const uint32_t to = destination ? cmsFormatterForColorspaceOfProfile(destination.get(), bytes, false)
                                     : cmsFormatterForPCSOfProfile(source.get(), bytes, false);
     void* handle = cmsCreateTransform(source.get(), from, destination.get(), to, key.intent, flags);
-    const bool is_exact = key.samples == cms_samples::colour && inputs == 1 && destination;
-    const bool makes_neutral = is_exact && key.destination->colour_space == cmsSigRgbData;
-    const auto transform = handle ? std::make_shared<const cms_transform>(handle, makes_neutral) : nullptr;
+    const bool makes_neutral = is_exact && inputs == 1 && destination && key.destination->colour_space == cmsSigRgbData;
+    const auto transform = handle ? std::make_shared<cms_transform>(handle, makes_neutral) : nullptr;
+    if (transform && is_tabulated)
+        transform->tabulate_bytes(
+            static_cast<size_t>(destination ? key.destination->family : key.source->link_family()));
     memory.throw_if_refused();
     return transform;
 }
@@ -235,29 +236,39 @@ void cms_name_profile(std::string_view name, const std::shared_ptr<const cms_pro
                       [](const auto& entry) { return entry.second ? entry.second->data.size() : 0; });
 }
 
-cms_transform::cms_transform(const cms_transform& exact, int32_t family) : transform(nullptr), is_neutral(false) {
-    constexpr size_t levels = 256;
-    std::array<uint16_t, levels> grays;
-    for (size_t i = 0; i < levels; ++i)
-        grays[i] = static_cast<uint16_t>(i * 257);
-    std::vector<uint16_t> converted(levels * static_cast<size_t>(family));
-    exact.run(grays.data(), converted.data(), levels);
-    for (const uint16_t value : converted)
-        colours.push_back(static_cast<uint8_t>((value + 128) / 257));
-}
+cms_transform::~cms_transform() { cmsDeleteTransform(transform); }
 
-cms_transform::~cms_transform() {
-    if (transform)
-        cmsDeleteTransform(transform);
+void cms_transform::tabulate_bytes(size_t channels) {
+    std::array<uint8_t, 256> bytes;
+    std::iota(bytes.begin(), bytes.end(), uint8_t{0});
+    std::array<uint16_t, 256> levels;
+    std::ranges::transform(bytes, levels.begin(), [](uint8_t byte) { return static_cast<uint16_t>(byte * 257); });
+    std::vector<uint16_t> exact(levels.size() * channels);
+    run(levels.data(), exact.data(), levels.size());
+    std::vector<uint8_t> colours(exact.size());
+    std::ranges::transform(exact, colours.begin(), [](uint16_t v) { return static_cast<uint8_t>((v + 128) / 257); });
+    const auto is_neutral_colour = [&colours](size_t i) {
+        return colours[3 * i] == colours[3 * i + 1] && colours[3 * i] == colours[3 * i + 2];
+    };
+    if (channels == 3 && std::ranges::all_of(bytes, is_neutral_colour))
+        for (const size_t i : bytes)
+            grays.push_back(colours[3 * i]);
+    colour_of_byte = std::move(colours);
+    result_bytes = channels;
 }
 
 void cms_transform::run(const void* from, void* to, size_t pixels) const {
-    if (!colours.empty()) {
-        const size_t family = colours.size() / 256;
-        const auto* gray = static_cast<const uint8_t*>(from);
-        auto* colour = static_cast<uint8_t*>(to);
-        for (size_t i = 0; i < pixels; ++i, colour += family)
-            std::copy_n(colours.data() + gray[i] * family, family, colour);
+    if (!colour_of_byte.empty()) {
+        const auto* in = static_cast<const uint8_t*>(from);
+        auto* out = static_cast<uint8_t*>(to);
+        const auto look_up = [&](auto bytes) {
+            for (size_t i = 0; i < pixels; ++i)
+                std::memcpy(out + i * bytes, colour_of_byte.data() + in[i] * bytes, bytes);
+        };
+        if (result_bytes == 3)
+            look_up(std::integral_constant<size_t, 3>());
+        else
+            look_up(result_bytes);
         return;
     }
     cmsDoTransform(transform, from, to, static_cast<cmsUInt32Number>(pixels));

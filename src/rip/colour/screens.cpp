@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
 #include <numbers>
 #include <numeric>
 #include <utility>
@@ -393,10 +394,8 @@ void halftone_put_back(rip_context* ctx, const halftone_set* failed_set, const f
     for (gstate* gs = ctx->gs; gs; gs = gs->saved) {
         if (gs->kind == saved_kind::clipsave || gs->halftone != failed_set)
             continue;
-        ps_ref(former.set);
-        ps_unref(ctx, std::exchange(gs->halftone, former.set));
-        ps_ref(former.dict);
-        ps_unref(ctx, std::exchange(gs->halftone_dict, former.dict));
+        ps_unref(ctx, std::exchange(gs->halftone, ps_owner(former.set).release()));
+        ps_unref(ctx, std::exchange(gs->halftone_dict, ps_owner(former.dict).release()));
         gs->screen_by_operator = former.by_operator;
         if (former.is_default)
             gs->state_flags |= state_halftone_default;
@@ -406,11 +405,11 @@ void halftone_put_back(rip_context* ctx, const halftone_set* failed_set, const f
 
 // Makes the tiles that the current halftone lacks. Spot functions are called between its steps.
 struct tile_frame {
-    halftone_set* set;      // counted
-    former_halftone former; // counted; empty when the halftone has been current for longer
+    ps_owner<halftone_set*> set;
+    former_halftone former; // It is empty when the halftone has been current for longer.
     int32_t index;
     bool waits;
-    spot_sampler* sampler;
+    std::unique_ptr<spot_sampler> sampler;
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -430,7 +429,7 @@ struct tile_frame {
                          entry.kind == screen_kind::stochastic ? stochastic_tile(entry) : tile_of_thresholds(entry));
                     continue;
                 }
-                sampler = new spot_sampler;
+                sampler = std::make_unique<spot_sampler>();
                 sampler->entry = &entry;
                 sampler->is_bitmap = ps_is_bitmap_spot(ctx, entry.spot);
                 sampler->tile = screen_new_tile(entry.id, entry.px, entry.py, entry.qx, entry.qy);
@@ -452,7 +451,7 @@ struct tile_frame {
             if (entry.accurate && entry.px == -entry.qx)
                 move_origin(*sampler->tile, entry, ctx->params);
             keep(ctx, std::move(sampler->tile));
-            delete std::exchange(sampler, nullptr);
+            sampler.reset();
         }
         if (index++ == set->count) {
             if (rip_status status = tell_halftone(ctx, reason_setup, ctx->gs->device_chain); failed(status))
@@ -461,16 +460,9 @@ struct tile_frame {
         }
         return rip_status::ok;
     }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason == cleanup_reason::restore)
-            return true;
-        delete std::exchange(sampler, nullptr);
+    void leave(rip_context* ctx) const {
         if (former.set && index < set->count)
-            halftone_put_back(frame.ctx, set, former);
-        ps_unref(frame.ctx, former.set);
-        ps_unref(frame.ctx, former.dict);
-        ps_unref(frame.ctx, std::exchange(set, nullptr));
-        return true;
+            halftone_put_back(ctx, set, former);
     }
 };
 
@@ -500,12 +492,9 @@ rip_status screen_make_tiles(rip_context* ctx, const former_halftone& former) {
     if (!frame) {
         if (former.set)
             halftone_put_back(ctx, set, former);
-        ps_unref(ctx, former.set);
-        ps_unref(ctx, former.dict);
         return rip_status::execstackoverflow;
     }
-    ps_ref(set);
-    frame->set = set;
+    frame->set = ps_share(ctx, set);
     frame->former = former;
     return rip_status::again;
 }

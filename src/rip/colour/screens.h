@@ -35,13 +35,12 @@ std::unique_ptr<halftone_tile> screen_new_tile(int32_t id, int32_t px, int32_t p
 bool screen_spot_has_effects(rip_context* ctx, ps_value spot);
 // The halftone that another one takes the place of, with the references of the graphics state.
 struct former_halftone {
-    halftone_set* set;
-    ps_dict* dict;
+    ps_owner<halftone_set*> set;
+    ps_owner<ps_dict*> dict;
     bool by_operator, is_default;
 };
 // Pushes a frame that makes the tiles which the current halftone lacks, and returns `again`. When a spot function
 // fails, the former halftone comes back, so that a program that catches the error can still paint and show its pages.
-// Takes the references of `former` over.
 rip_status screen_make_tiles(rip_context* ctx, const former_halftone& former = {});
 // True for `defaultspot` itself, and for a procedure that only calls it.
 bool screen_spot_is_default(const rip_context* ctx, ps_value spot);

@@ -116,7 +116,6 @@ struct transfer_frame {
                 return next;
         return rip_status::ok;
     }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 
 private:
     // A procedure can set another colour, so these are asked anew after each call.
@@ -383,7 +382,6 @@ struct white_frame {
             ps_unref(ctx, std::exchange(gs->transfer_samples, nullptr));
         return send_transfer(ctx, reason_setup);
     }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
 
 // Colorants of the halftone have functions of their own. "Default" stands for all that aren't named.

@@ -6,6 +6,7 @@
 #include "rip/graphics/operators.h"
 #include "rip/kernel/vm.h"
 
+#include <array>
 #include <span>
 
 namespace rip {
@@ -83,17 +84,14 @@ ps_value readable_procedure(rip_context* ctx, ps_value v) {
 rip_status push_procedures(rip_context* ctx, std::span<const ps_value> procedures) {
     if (rip_status status = ps_ostack_reserve(ctx, static_cast<int>(procedures.size())); status != rip_status::ok)
         return status;
-    ps_value made[4];
+    std::array<ps_holder, 4> made;
     for (size_t i = 0; i < procedures.size(); ++i) {
-        made[i] = readable_procedure(ctx, procedures[i]);
-        if (made[i].is_error()) {
-            while (i-- > 0)
-                ps_unref(ctx, made[i]);
+        made[i] = {ctx, readable_procedure(ctx, procedures[i])};
+        if (made[i].get().is_error())
             return rip_status::VMerror;
-        }
     }
     for (size_t i = 0; i < procedures.size(); ++i)
-        *++ctx->op = made[i];
+        *++ctx->op = made[i].release();
     return rip_status::ok;
 }
 

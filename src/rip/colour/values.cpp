@@ -58,7 +58,6 @@ struct colour_map_frame {
             return rip_status::ok;
         }
     }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
 
 rip_status push_map(rip_context* ctx, map_kind kind, ps_value procedure, colour_record& c, bool overprint, bool mode) {

@@ -49,8 +49,7 @@ rip_status form_open(rip_context* ctx, dev_node* node) {
     s.transfer = gs->transfer_samples;
     s.keep(s.halftone);
     s.keep(s.transfer);
-    ps_ref(gs->clip);
-    s.clips[0] = {gs->clip, gs->state_flags & state_clip_evenodd, {}};
+    s.clips[0] = {ps_share(ctx, gs->clip), gs->state_flags & state_clip_evenodd, {}};
     s.next_clip = 1;
     list->clip = gs->clip;
     ps_ref(list->clip);
@@ -241,7 +240,7 @@ constexpr dev_class recorder(const char* name) {
 
 struct list_frame {
     enum class stage : uint8_t { draw, unset_pattern, restore, restored };
-    dl_player* player; // owned
+    std::unique_ptr<dl_player> player;
     dev_node* node;
     stage at;
     rip_status result;
@@ -275,13 +274,9 @@ struct list_frame {
         return rip_status::ok;
     }
 
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason == cleanup_reason::restore)
-            return true;
-        if (reason == cleanup_reason::popped && at < stage::restored)
-            static_cast<void>(gs_restore_to(frame.ctx, node, saved_kind::replay));
-        delete std::exchange(player, nullptr);
-        return true;
+    void leave(rip_context* ctx) const {
+        if (at < stage::restored)
+            static_cast<void>(gs_restore_to(ctx, node, saved_kind::replay));
     }
 };
 
@@ -341,7 +336,8 @@ rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* 
     }
     frame->node = node;
     const auto prepare = [&]() -> rip_status {
-        auto* player = frame->player = new dl_player(ctx, list, node);
+        frame->player = std::make_unique<dl_player>(ctx, list, node);
+        dl_player* const player = frame->player.get();
         player->dx = dx;
         player->dy = dy;
         player->fraction = list->fraction;

@@ -30,15 +30,9 @@ std::vector<ps_value> colour_conversions(const gstate& gs) {
 }
 
 void drop(rip_context* ctx, cache::iterator entry) {
-    display_list* list = entry->list;
-    ps_dict* font = entry->font;
-    const std::vector<ps_value> conversions = std::move(entry->conversions);
-    ctx->system->cur_form_cache -= static_cast<int32_t>(entry->bytes);
+    const display_list_globals::cache_entry dropped = std::move(*entry); // It may have forms of its own to drop.
+    ctx->system->cur_form_cache -= static_cast<int32_t>(dropped.bytes);
     ctx->lists->forms.erase(entry);
-    ps_unref(ctx, list);
-    ps_unref(ctx, font);
-    for (const ps_value held : conversions)
-        ps_unref(ctx, held);
 }
 
 void remember(rip_context* ctx, form_record* form, display_list* list) {
@@ -50,13 +44,11 @@ void remember(rip_context* ctx, form_record* form, display_list* list) {
         return;
     while (!forms.empty() && limit > 0 && limit - ctx->system->cur_form_cache < size)
         drop(ctx, forms.end() - 1);
-    ps_ref(list);
-    if (ctx->gs->font)
-        ps_ref(ctx->gs->font);
-    std::vector<ps_value> conversions = colour_conversions(*ctx->gs);
-    for (const ps_value held : conversions)
-        ps_ref(held);
-    forms.insert(forms.begin(), {form, list, size, ctx->gs->font, ctx->gs->colour, std::move(conversions)});
+    std::vector<ps_holder> conversions;
+    for (const ps_value value : colour_conversions(*ctx->gs))
+        conversions.push_back(ps_share(ctx, value));
+    forms.insert(forms.begin(), {form, ps_share(ctx, list), size, ps_share(ctx, ctx->gs->font), ctx->gs->colour,
+                                 std::move(conversions)});
     ctx->system->cur_form_cache += static_cast<int32_t>(size);
 }
 
@@ -72,7 +64,8 @@ bool inherits_other_state(const display_list_globals::cache_entry& entry, const 
     const display_list& list = *entry.list;
     if (list.flags & dl_has_glyphs && !(list.flags & dl_font_changed) && entry.font != gs.font)
         return true;
-    if ((list.store->items[item_colour] || list.flags & dl_has_image) && entry.conversions != colour_conversions(gs))
+    if ((list.store->items[item_colour] || list.flags & dl_has_image) &&
+        !std::ranges::equal(entry.conversions, colour_conversions(gs)))
         return true;
     return list.store->items[item_colour] && !is_same_plain_colour(entry.colour, gs.colour);
 }
@@ -87,9 +80,9 @@ rip_status draw_list(rip_context* ctx, const form_record* form, display_list* li
 
 struct form_frame {
     enum class step : uint8_t { start, recorded, drawn, finished };
-    form_record* form;   // counted, as the procedure may use the dictionary for something else
-    ps_dict* dictionary; // counted
-    display_list* list;  // counted
+    ps_owner<form_record*> form; // The procedure may use the dictionary for something else.
+    ps_owner<ps_dict*> dictionary;
+    ps_owner<display_list*> list;
     step at;
     bool restore_due, cacheable, records;
     // The procedure runs under `stopped`, since what it paints before an error is to show. After it has run, this is
@@ -99,7 +92,8 @@ struct form_frame {
     uint32_t last_pattern_before, oldest_pattern_before; // oldest_pattern_set of the form around this one
 
     ps_value run(cont_frame& frame);
-    bool cleanup(cont_frame& frame, cleanup_reason reason);
+    bool survives_restore(rip_context* ctx) const { return vm_object_survives_restore(ctx, dictionary.get()); }
+    void leave(rip_context* ctx) const;
     rip_status take_list(rip_context* ctx);
 };
 
@@ -112,7 +106,9 @@ rip_status form_frame::take_list(rip_context* ctx) {
         return rip_status::limitcheck;
     auto id = static_cast<int32_t>(form->id);
     RETURN_IF_FAILED(dev_ask<control::list_identity>(ctx, id, below->device_chain));
-    RETURN_IF_FAILED(dev_ask<control::form_list_end>(ctx, list, below->device_chain));
+    display_list* taken = nullptr;
+    RETURN_IF_FAILED(dev_ask<control::form_list_end>(ctx, taken, below->device_chain));
+    list = {ctx, taken};
     if (!list)
         return rip_status::limitcheck;
     restore_due = false;
@@ -128,7 +124,7 @@ ps_value form_frame::run(cont_frame& frame) {
     switch (at) {
     case step::start:
         at = may_record(ctx) ? step::recorded : step::finished;
-        RETURN_IF_FAILED(ps_push_ref(ctx, dictionary));
+        RETURN_IF_FAILED(ps_push_ref(ctx, dictionary.get()));
         gs->colour.flags |= colour_force_update;
         gs->runs_procedure = true;
         gs->sets_overprint = false;
@@ -176,21 +172,14 @@ ps_value form_frame::run(cont_frame& frame) {
     return rip_status::ok;
 }
 
-bool form_frame::cleanup(cont_frame& frame, cleanup_reason reason) {
-    rip_context* ctx = frame.ctx;
-    if (reason == cleanup_reason::restore)
-        return vm_object_survives_restore(ctx, dictionary);
+void form_frame::leave(rip_context* ctx) const {
     if (records)
         ctx->graphics->oldest_pattern_set = std::min(ctx->graphics->oldest_pattern_set, oldest_pattern_before);
-    if (reason == cleanup_reason::popped && restore_due) {
+    if (restore_due) {
         if (at != step::start)
             ctx->graphics->pattern_base = pattern_base;
         static_cast<void>(records ? gs_restore_to(ctx, nullptr, saved_kind::recording) : gs_pop(ctx));
     }
-    ps_unref(ctx, list);
-    ps_unref(ctx, form);
-    ps_unref(ctx, dictionary);
-    return true;
 }
 
 rip_status form_draw(rip_context* ctx, form_record* form) {
@@ -226,10 +215,8 @@ rip_status form_draw(rip_context* ctx, form_record* form) {
     auto* frame = ps_push_frame<form_frame>(ctx, 0, "@form"_n);
     if (!frame)
         return rip_status::execstackoverflow;
-    frame->form = form;
-    ps_ref(form);
-    frame->dictionary = form->dictionary;
-    ps_ref(frame->dictionary);
+    frame->form = ps_share(ctx, form);
+    frame->dictionary = ps_share(ctx, form->dictionary);
     frame->cacheable = cacheable && form_keeps_details(*form, ctx->gs->ctm);
     const auto prepare = [&]() -> rip_status {
         gstate* gs = ctx->gs;

@@ -56,28 +56,18 @@ rip_status dl_use_clip(rip_context* ctx, rip_path* clip, uint32_t evenodd, dev_n
 }
 
 dl_player::dl_player(rip_context* context, display_list* played, dev_node* target)
-    : ctx(context), list(played), node(target), store(*played->store),
+    : ctx(context), list(ps_share(context, played)), node(target), store(*played->store),
       skips_masks(context->lists->band && !dl_is_composited(*context->lists->band->list)),
-      pattern_base(context->graphics->pattern_base) {
-    ps_ref(list);
-}
+      pattern_base(context->graphics->pattern_base) {}
 
 dl_player::~dl_player() {
     image.reset();
     for (read_path& p : paths)
         ps_unref(ctx, p.path);
-    for (page_clip& c : page_clips)
-        ps_unref(ctx, c.clip);
-    ps_unref(ctx, start_clip);
-    ps_unref(ctx, page_region);
-    ps_unref(ctx, tile_clip);
     turned_clip.set(ctx, nullptr, fill_rule::nonzero);
-    for (const group_clip& c : group_clips)
-        ps_unref(ctx, c.clip);
     ctx->graphics->pattern_base = pattern_base;
     if (!store.is_page) // which is read again for the next band
         store.records.end_reading(ctx);
-    ps_unref(ctx, list);
 }
 
 rip_status dl_player::finish() {
@@ -94,9 +84,8 @@ rip_status dl_player::finish() {
 // tell where to go on once a device's frame has ended.
 rip_status dl_player::run() {
     if (!start_clip) {
-        start_clip = ctx->gs->clip;
+        start_clip = ps_share(ctx, ctx->gs->clip);
         start_clip_rule = ctx->gs->state_flags & state_clip_evenodd;
-        ps_ref(start_clip);
     }
     if (image) {
         const rip_status status = image->run();
@@ -354,7 +343,7 @@ rip_status dl_player::apply_clip(dl_position at) {
 }
 
 // The clip's pixels within a region that is ours to name.
-rip_status dl_player::clip_region(dl_position at, region* within, region*& result) {
+rip_status dl_player::clip_region(dl_position at, region* within, ps_owner<region*>& result) {
     rip_status error = rip_status::ok;
     const auto* record = reinterpret_cast<const dl_clip*>(store.records.at(ctx, at, &error));
     if (!record)
@@ -375,11 +364,9 @@ rip_status dl_player::clip_region(dl_position at, region* within, region*& resul
     ps_holder held(ctx, shape);
     if (error != rip_status::ok)
         return error;
-    result = region_intersect(ctx, shape, within, region_result::owned);
-    if (result && !result->empty() && result->refs > 1) { // its rule would be everybody's
-        region* copy = region_copy(ctx, result);
-        ps_unref(ctx, std::exchange(result, copy));
-    }
+    result = {ctx, region_intersect(ctx, shape, within, region_result::owned)};
+    if (result && !result->empty() && result->refs > 1) // its rule would be everybody's
+        result = {ctx, region_copy(ctx, result)};
     if (!result)
         return rip_status::VMerror;
     if (!result->empty())
@@ -388,27 +375,26 @@ rip_status dl_player::clip_region(dl_position at, region* within, region*& resul
 }
 
 rip_status dl_player::apply_page_clip(dl_position at) {
-    rip_path* clip = at ? nullptr : start_clip;
+    rip_path* clip = at ? nullptr : start_clip.get();
     for (const page_clip& c : page_clips)
         if (c.clip && c.at == at)
             clip = c.clip;
     if (!clip) {
-        region* shape = nullptr;
+        ps_owner<region*> shape;
         if (const rip_status status = clip_region(at, page_region, shape); status != rip_status::ok)
             return status;
-        clip = path_of_region(ctx, shape);
+        clip = path_of_region(ctx, shape.release());
         if (!clip)
             return rip_status::VMerror;
         page_clip& kept = page_clips[next_page_clip];
         next_page_clip = (next_page_clip + 1) % static_cast<uint32_t>(std::size(page_clips));
-        ps_unref(ctx, kept.clip);
-        kept = {at, clip};
+        kept = {at, {ctx, clip}};
     }
     return dl_use_clip(ctx, clip, at ? 0 : start_clip_rule, node);
 }
 
 rip_status dl_player::apply_tile_clip(dl_position at) {
-    ps_unref(ctx, std::exchange(tile_clip, nullptr));
+    tile_clip = {};
     turned_clip.set(ctx, nullptr, fill_rule::nonzero);
     if (!at)
         return rip_status::ok;
@@ -578,7 +564,7 @@ rip_status dl_player::fill_in_tiles(const dl_mark* mark) {
         const ps_holder held(ctx, known);
         return fill_tiles(known);
     }
-    region* const limit = tile_clip ? tile_clip : tiles->cell;
+    region* const limit = tile_clip ? tile_clip.get() : tiles->cell;
     region* shape = nullptr;
     rip_status status = rip_status::ok;
     if (mark->kind == dl_record::region) {
@@ -678,10 +664,8 @@ rip_status dl_player::play_control(const dl_mark* mark) {
 void dl_player::follow_groups(control request) {
     const gstate* gs = ctx->gs;
     if (request == control::group_begin) {
-        ps_ref(gs->clip);
-        group_clips.push_back({gs->clip, gs->clip_rule()});
+        group_clips.push_back({ps_share(ctx, gs->clip), gs->clip_rule()});
     } else if (request == control::group_end && !group_clips.empty()) {
-        ps_unref(ctx, group_clips.back().clip);
         group_clips.pop_back();
     }
 }

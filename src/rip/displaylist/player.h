@@ -25,16 +25,16 @@ public:
     rip_status finish(); // Tells the devices that a pattern colour has ended.
 
     rip_context* ctx;
-    display_list* list; // The list is counted.
-    dev_node* node;     // This device takes the marks.
+    const ps_owner<display_list*> list;
+    dev_node* node; // This device takes the marks.
 
     // When `culls` is set, only marks that reach the rows from y0 up to y1 are drawn.
     bool culls = false;
     int32_t y0 = INT32_MIN, y1 = INT32_MAX;
     // The clips of a page become regions within this one. Those of other lists are paths that narrow the clip in force.
-    region* page_region = nullptr; // The region is counted.
-    int32_t dx = 0, dy = 0;        // The list is moved by this many pixels.
-    device_point fraction{};       // See display_list::fraction.
+    ps_owner<region*> page_region;
+    int32_t dx = 0, dy = 0;  // The list is moved by this many pixels.
+    device_point fraction{}; // See display_list::fraction.
     // With tiles, each mark is drawn in all cells at once. The list may then hold only fills, strokes, text, images
     // that fill the cell and control requests, which are sent once. Images are drawn in all cells, however small these
     // are, and other marks in no more than can be told apart.
@@ -66,7 +66,7 @@ private:
     rip_status apply_tile_clip(dl_position at);
     rip_status find_pixels(rip_path* path, fill_rule rule, region* limit, region*& result) const;
     rip_status find_pixels_in_small_cell(rip_path* path, fill_rule rule, region*& result) const;
-    rip_status clip_region(dl_position at, region* within, region*& result);
+    rip_status clip_region(dl_position at, region* within, ps_owner<region*>& result);
     rip_status read_path_of(const dl_mark* mark, rip_path*& path);
     rip_status apply_colour(const dl_colour* record);
     rip_status play_mark(const dl_mark* mark);
@@ -98,21 +98,20 @@ private:
 
     struct page_clip {
         dl_position at;
-        rip_path* clip = nullptr;
+        ps_owner<rip_path*> clip;
     };
     page_clip page_clips[16];
     uint32_t next_page_clip = 0;
-    rip_path* start_clip = nullptr; // This counted clip was in force when the replay began.
+    ps_owner<rip_path*> start_clip; // This clip was in force when the replay began.
     uint32_t start_clip_rule = 0;
     bool clip_saved = false;
-    // This counted region is the clip within a cell. Null stands for the whole cell.
-    region* tile_clip = nullptr;
+    ps_owner<region*> tile_clip; // This is the clip within a cell. Null stands for the whole cell.
     dl_turned_clip turned_clip; // This is the same clip as a path, which it has none of if it was recorded as a region.
 
     // In a cell that lies between whole pixels, a clip that was recorded as a region doesn't move as exactly as a path.
     // So the marks of a group are held within the group's own clip, for each open group that the list has begun.
     struct group_clip {
-        rip_path* clip; // counted
+        ps_owner<rip_path*> clip;
         fill_rule rule;
     };
     std::vector<group_clip> group_clips;

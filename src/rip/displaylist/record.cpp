@@ -259,9 +259,7 @@ rip_status need_clip(dl_store& s) {
     s.clip_now = s.next_clip;
     s.next_clip = (s.next_clip + 1) % static_cast<uint32_t>(std::size(s.clips));
     dl_store::known_clip& known = s.clips[s.clip_now];
-    ps_ref(clip);
-    ps_unref(s.ctx, known.clip);
-    known = {clip, evenodd, at};
+    known = {ps_share(s.ctx, clip), evenodd, at};
     return rip_status::ok;
 }
 
@@ -282,10 +280,8 @@ rip_status kept_space(dl_store& s, colour_record& c) {
         const ps_value copy = ps_object_copy_deep(s.ctx, space);
         if (copy.is_error())
             return copy.status();
-        ps_unref(s.ctx, s.copied_space);
-        ps_unref(s.ctx, s.space_copy);
-        s.copied_space = ps_ref(space);
-        s.space_copy = copy;
+        s.copied_space = ps_share(s.ctx, space);
+        s.space_copy = {s.ctx, copy};
     }
     s.keep(s.space_copy);
     c.space = s.space_copy;
@@ -412,9 +408,8 @@ rip_status need_state(dl_store& s, display_list* list, bool stroked, bool shows_
 
 void dl_set_path(display_list* list, rip_path* path, fill_rule rule) {
     dl_store& s = *list->store;
-    ps_ref(path);
-    ps_unref(s.ctx, std::exchange(s.path, path));
-    ps_unref(s.ctx, std::exchange(s.shape, nullptr));
+    s.path = ps_share(s.ctx, path);
+    s.shape = {};
     s.rule = rule;
 }
 
@@ -423,8 +418,8 @@ rip_status dl_set_region(display_list* list, region* shape) {
     region* kept = region_share(s.ctx, shape);
     if (!kept)
         return rip_status::VMerror;
-    ps_unref(s.ctx, std::exchange(s.shape, kept));
-    ps_unref(s.ctx, std::exchange(s.path, nullptr));
+    s.shape = {s.ctx, kept};
+    s.path = {};
     return rip_status::ok;
 }
 
@@ -464,8 +459,7 @@ rip_status dl_record_paint(rip_context* ctx, display_list* list, dl_paint paint)
                     s.keep(path->glyphs[i].sized_font);
                     s.keep(path->glyphs[i].font);
                 }
-                ps_ref(path);
-                ps_unref(ctx, std::exchange(s.written_path, path));
+                s.written_path = ps_share(ctx, path);
                 s.written_path_at = at;
             }
         }

@@ -33,11 +33,7 @@ dl_store::dl_store(rip_context* context, int id, const std::string& prefix)
     budget.whole = &ctx->lists->memory;
 }
 
-dl_store::~dl_store() {
-    clear(true);
-    ps_unref(ctx, path);
-    ps_unref(ctx, shape);
-}
+dl_store::~dl_store() { clear(true); }
 
 void dl_store::keep(ps_object* object) {
     if (object && kept.insert(object).second)
@@ -86,13 +82,12 @@ void dl_store::clear(bool all) {
     std::fill(std::begin(items), std::end(items), dl_position{});
     halftone = transfer = nullptr;
     colour_due = is_page;
-    ps_unref(ctx, std::exchange(written_path, nullptr));
+    written_path = {};
     for (known_clip& k : clips)
-        ps_unref(ctx, std::exchange(k, {}).clip);
+        k = {};
     clip_now = next_clip = 0;
     std::fill(std::begin(colours), std::end(colours), known_colour{});
-    ps_unref(ctx, std::exchange(copied_space, rip_status::ok));
-    ps_unref(ctx, std::exchange(space_copy, rip_status::ok));
+    copied_space = space_copy = {};
     // Objects may hold others of the set: all of it is ours until the last one has gone.
     const auto objects = std::exchange(kept, {});
     for (ps_object* object : objects)

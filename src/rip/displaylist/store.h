@@ -36,13 +36,13 @@ struct display_list_globals {
 
     struct cache_entry {
         ps_object* key; // The key is a form_record, and isn't counted.
-        display_list* list;
+        ps_owner<display_list*> list;
         int64_t bytes;
-        // A form's procedure inherited this font and colour. The font is counted; the colour is only compared.
-        ps_dict* font = nullptr;
+        // A form's procedure inherited this font and colour. The colour is only compared.
+        ps_owner<ps_dict*> font;
         colour_record colour{};
-        // The colours that it set went through these functions and dictionaries, which are counted.
-        std::vector<ps_value> conversions{};
+        // The colours that it set went through these functions and dictionaries.
+        std::vector<ps_holder> conversions{};
     };
     std::vector<cache_entry> forms;            // The most recently used entry comes first.
     std::map<uint32_t, int64_t> pattern_bytes; // This is what the patterns' cells keep, by id: the oldest comes first.
@@ -71,22 +71,22 @@ struct dl_store {
     bool is_page = false;
     uint64_t total_budget = 0, band_size = 0;
 
-    // The next fill or stroke applies to either the path or the region. Both are counted.
-    rip_path* path = nullptr;
+    // The next fill or stroke applies to either the path or the region.
+    ps_owner<rip_path*> path;
     fill_rule rule = fill_rule::nonzero;
-    region* shape = nullptr;
+    ps_owner<region*> shape;
 
     // These were written last.
     dl_position items[item_count];
     line_state line{};
     ps_object *halftone = nullptr, *transfer = nullptr; // Both are among the kept objects.
-    rip_path* written_path = nullptr;                   // It is counted, so it can't change meanwhile.
+    ps_owner<rip_path*> written_path;                   // While it is held, it can't change.
     dl_position written_path_at;
     bool colour_due = false;
     ps_value colour_intent; // the rendering intent of the colour in force
 
     struct known_clip {
-        rip_path* clip = nullptr; // It is counted, and null in an unused entry.
+        ps_owner<rip_path*> clip; // It is null in an unused entry.
         uint32_t evenodd = 0;
         dl_position at;
     };
@@ -99,8 +99,8 @@ struct dl_store {
     };
     known_colour colours[4];
     uint32_t next_colour = 0;
-    // This DeviceN space was copied last, and this is its copy. Both are counted.
-    ps_value copied_space{rip_status::ok}, space_copy{rip_status::ok};
+    // This DeviceN space was copied last, and this is its copy.
+    ps_holder copied_space, space_copy;
 
     std::unique_ptr<image_recording> image;
     // Pages often draw one image many times. Its samples are found by the bytes of a row, the number of rows and the

@@ -15,7 +15,6 @@ namespace {
 // Ends the instance. An interrupt would not do, because a program can catch it and go on.
 struct expiry_frame {
     static ps_value run(cont_frame&) { return rip_status::expired; }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
 
 class sandbox {

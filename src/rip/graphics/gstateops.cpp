@@ -233,7 +233,6 @@ struct event_frame {
         }
     }
     static ps_value then(rip_status status) { return failed(status) ? status : rip_status::again; }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
 
 rip_status op_state(rip_context* ctx, ps_object* self) {

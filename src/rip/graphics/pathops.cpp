@@ -536,7 +536,6 @@ struct clip_frame {
         const rip_status status = gs_clip(frame.ctx, static_cast<fill_rule>(rule));
         return accepted(status);
     }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
 
 rip_status op_clip(rip_context* ctx, ps_object* self) {

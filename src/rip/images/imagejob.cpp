@@ -19,8 +19,6 @@ static constexpr size_t most_mask_bytes = size_t{256} << 20; // of a mask that i
 image_job::~image_job() {
     if (begun)
         static_cast<void>(send_image_end(ctx));
-    for (const image_source& s : sources)
-        ps_unref(ctx, s.file);
     ps_unref(ctx, record.outline);
     colour_release(ctx, colour);
 }
@@ -185,7 +183,7 @@ ps_value image_job::read_whole_mask() {
     const ps_value file = ps_file_of_bytes(ctx, std::exchange(s.data, {}));
     if (!ps_is_file(file))
         return file;
-    ps_unref(ctx, std::exchange(s.file, file));
+    s.file = {ctx, file};
     return rip_status::ok;
 }
 
@@ -409,7 +407,7 @@ ps_value image_job::run() {
                 next = stage::done;
                 break;
             }
-            if (const image_source& s = sources[source]; s.file.object()->refs == 1) {
+            if (const image_source& s = sources[source]; s.file.get().object()->refs == 1) {
                 ps_file* file = ps_as_file(s.file);
                 // A procedure may give the same text each time, and so never the end of its data. But one that reads
                 // the job's file has to take all of a picture of which the image shows only the first rows.

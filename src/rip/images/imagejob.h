@@ -27,7 +27,7 @@ struct image_component {
 };
 
 struct image_source {
-    ps_value file; // counted
+    ps_holder file;
     std::vector<uint8_t> data;
     size_t wanted = 0;
 };

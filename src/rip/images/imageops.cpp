@@ -39,15 +39,10 @@ ps_value encoder_of(ps_value file) {
 }
 
 struct image_frame {
-    image_job* job;
+    std::unique_ptr<image_job> job;
 
-    ps_value run(cont_frame&) { return job->run(); }
-    bool cleanup(cont_frame&, cleanup_reason reason) {
-        if (reason == cleanup_reason::restore)
-            return job->survives_restore();
-        delete std::exchange(job, nullptr);
-        return true;
-    }
+    ps_value run(cont_frame&) const { return job->run(); }
+    bool survives_restore(rip_context*) const { return job->survives_restore(); }
 };
 
 class image_reader {
@@ -531,7 +526,7 @@ rip_status image_reader::open_sources() {
                 ps_unref(ctx, v);
             return file.status();
         }
-        job->sources.push_back({file, {}, 0});
+        job->sources.push_back({{ctx, file}, {}, 0});
     }
     return rip_status::ok;
 }
@@ -612,7 +607,7 @@ rip_status image_reader::run(colour_record* given) {
     auto* frame = ps_push_frame<image_frame>(ctx, 0, "@image"_n);
     if (!frame)
         return rip_status::execstackoverflow;
-    frame->job = job.release();
+    frame->job = std::move(job);
     ps_pop(ctx, operands);
     return rip_status::again;
 }

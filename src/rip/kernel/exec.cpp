@@ -338,7 +338,6 @@ struct handler_frame {
     rip_status code;
 
     ps_value run(cont_frame&) { return rip_status::ok; }
-    bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
 
 // True when the handler of a lack of memory or frames lacks them itself.
@@ -572,7 +571,6 @@ static inline bool procedure_step(rip_context* ctx, cont_frame* frame, rip_statu
 struct interrupt_frame {
     rip_status code;
     ps_value run(cont_frame&) { return std::exchange(code, rip_status::ok); }
-    bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
 
 void ps_deliver_interrupt(rip_context* ctx) {

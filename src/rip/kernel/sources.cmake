@@ -43,5 +43,6 @@ rip_folder(kernel
   TESTS
     files_test.cpp
     numbers_test.cpp
+    task_test.cpp
     vm_test.cpp
 )

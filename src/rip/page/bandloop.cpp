@@ -275,8 +275,7 @@ rip_status dl_replay_begin(rip_context* ctx) {
         player->y1 = band->y1;
         region* clip = nullptr;
         RETURN_IF_FAILED(band_clip(ctx, *band, clip));
-        player->page_region = clip;
-        ps_ref(clip);
+        player->page_region = ps_share(ctx, clip);
         rip_path* path = path_of_region(ctx, clip);
         if (!path)
             return rip_status::VMerror;

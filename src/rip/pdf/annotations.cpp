@@ -87,10 +87,10 @@ public:
         if (!placed)
             return rip_status::typecheck;
         read_field();
-        state.appearance = held.release();
+        state.appearance = std::move(held);
         const ps_holder subtype(ctx, get(dict, "Subtype"_n));
         const bool upright = given & annotation_stays_upright || subtype.get() == "Text"_n; // notes always are
-        return place(state.appearance.as<pdf_stream>()->dictionary, rect,
+        return place(state.appearance.get().as<pdf_stream>()->dictionary, rect,
                      upright ? upright_turn(rect) : identity_matrix);
     }
 
@@ -104,7 +104,7 @@ private:
     }
 
     bool subtype_wanted() {
-        const auto* list = state.fdf.as<ps_array>();
+        const auto* list = state.fdf.get().as<ps_array>();
         const ps_value wanted = list->length ? list->items[0] : ps_no_value;
         const ps_holder subtype(ctx, get(dict, "Subtype"_n));
         return ps_is_array(wanted) && std::find(wanted.as<ps_array>()->begin(), wanted.as<ps_array>()->end(),
@@ -148,7 +148,7 @@ private:
         const ps_holder type(ctx, get(dict, "FT"_n));
         ps_holder value(ctx, get(field, "V"_n));
         if ((type.get() == "Tx"_n || type.get() == "Ch"_n) && ps_is_string(value.get()))
-            ps_replace(ctx, state.replacement_text, value.release());
+            state.replacement_text = std::move(value);
         state.quadding = static_cast<int32_t>(number(dict, "Q"_n, 0));
     }
 
@@ -220,7 +220,7 @@ rip_status offer_appearance(rip_context* ctx, pdf_exec_state& state, ps_value st
     rip_matrix ctm;
     mtx_concat(ctm, request.placement, state.base_ctm);
     gs_set_ctm(ctx, ctm);
-    state.appearance = ps_ref(stream);
+    state.appearance = ps_share(ctx, stream);
     return rip_status::ok;
 }
 
@@ -254,17 +254,16 @@ rip_status pdf_annotations_push(rip_context* ctx, pdf_exec_state& page) {
     if (all)
         state->flags |= exec_appearance_list | exec_all_annotations;
     state->user_unit = all ? 1 : page.user_unit;
-    state->annotation_list = held.release();
-    state->fdf = ps_ref(page.fdf);
+    state->annotation_list = std::move(held);
+    state->fdf = page.fdf;
     state->base_ctm = ctx->gs->ctm;
     return pdf_gstate_reset(ctx, *state->gs) == rip_status::ok ? rip_status::again : rip_status::VMerror;
 }
 
 rip_status pdf_annotation_setup(rip_context* ctx, pdf_exec_state& state) {
     pdf_document* doc = state.document;
-    ps_replace(ctx, state.appearance, rip_status::ok);
-    ps_replace(ctx, state.replacement_text, rip_status::ok);
-    const ps_value item = state.annotation_list.as<ps_array>()->items[state.content_index];
+    state.appearance = state.replacement_text = {};
+    const ps_value item = state.annotation_list.get().as<ps_array>()->items[state.content_index];
     const ps_holder object(ctx, pdf_resolve(ctx, doc, item));
     if (state.flags & exec_appearance_list)
         return pdf_is_stream(object.get()) ? offer_appearance(ctx, state, object.get()) : rip_status::typecheck;
@@ -273,7 +272,7 @@ rip_status pdf_annotation_setup(rip_context* ctx, pdf_exec_state& state) {
     if (rip_status status = annotation(ctx, state, object.get().as<ps_dict>()).set_up();
         failed(status) || !pdf_is_stream(state.appearance))
         return status;
-    return take_resources(ctx, state, state.appearance.as<pdf_stream>()->dictionary);
+    return take_resources(ctx, state, state.appearance.get().as<pdf_stream>()->dictionary);
 }
 
 } // namespace rip

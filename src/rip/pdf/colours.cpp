@@ -85,7 +85,6 @@ struct install_frame {
         }
         return rip_status::ok;
     }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
 
 } // namespace
@@ -245,7 +244,6 @@ struct set_pattern_frame {
             paint.colour.icc_index = static_cast<int32_t>(profile.integer());
         return status;
     }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
 
 rip_status op_set_colour(rip_context* ctx, ps_object* self) {
@@ -287,7 +285,7 @@ rip_status op_set_colour(rip_context* ctx, ps_object* self) {
 
 struct intent_frame {
     pdf_exec_state* state;
-    ps_value program; // The frame owns a reference to it.
+    ps_holder program;
     ps_value intent;
     bool ran;
 
@@ -296,11 +294,6 @@ struct intent_frame {
             return program;
         frame.ctx->gs->rendering_intent = intent;
         return rip_status::ok;
-    }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason != cleanup_reason::restore)
-            ps_unref(frame.ctx, std::exchange(program, rip_status::ok));
-        return true;
     }
 };
 
@@ -315,16 +308,14 @@ rip_status op_intent(rip_context* ctx, ps_object*) {
         ps_pop(ctx);
         return rip_status::ok;
     }
-    const ps_value program = pdf_intent_program_new(ctx);
-    if (program.is_error())
-        return program.status();
+    ps_holder program(ctx, pdf_intent_program_new(ctx));
+    if (program.get().is_error())
+        return program.get().status();
     auto* frame = ps_push_frame<intent_frame>(ctx, 0, "@PDFopexec"_n);
-    if (!frame) {
-        ps_unref(ctx, program);
+    if (!frame)
         return rip_status::execstackoverflow;
-    }
     frame->state = state;
-    frame->program = program;
+    frame->program = std::move(program);
     frame->intent = intent;
     state->gs->rendering_intent = intent; // The program takes the name from the stack.
     return rip_status::again;

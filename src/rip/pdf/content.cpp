@@ -78,10 +78,7 @@ static void exec_state_release(rip_context* ctx, pdf_exec_state& state) {
         ps_unref(ctx, v);
     for (ps_value v : state.pattern_transfer)
         ps_unref(ctx, v);
-    for (ps_value v : {state.group, state.contents, state.annotation_list, state.content_file, state.page_group,
-                       state.filter, state.decode_parms, state.image_dict, state.form_matrix, state.form_bbox,
-                       state.appearance, state.fdf, state.replacement_text, state.patterns})
-        ps_unref(ctx, v);
+    ps_unref(ctx, state.content_file);
     ps_unref(ctx, std::exchange(state.text_object.clip, nullptr));
     pdf_resources_release(ctx, std::exchange(state.resources, nullptr));
     if (state.parent) {
@@ -94,7 +91,6 @@ static void exec_state_release(rip_context* ctx, pdf_exec_state& state) {
     ctx->in_pdf_job = ctx->pdf->current != nullptr;
     if (state.kind == content_kind::page || state.kind == content_kind::annotation)
         pdf_set_syntax(ctx, state.saved_ignore_dos_chars, state.saved_object_format);
-    ps_unref(ctx, std::exchange(state.document, nullptr));
 }
 
 rip_status pdf_exec_inherit(rip_context* ctx, pdf_exec_state& state, const pdf_exec_state& parent) {
@@ -472,7 +468,7 @@ private:
 
     ps_task run_annotations() {
         co_await step(ask_colour());
-        const auto* list = state.annotation_list.as<ps_array>();
+        const auto* list = state.annotation_list.get().as<ps_array>();
         for (; static_cast<uint32_t>(state.content_index) < list->length; ++state.content_index) {
             const rip_status found = pdf_annotation_setup(ctx, state);
             if (failed(found))
@@ -684,7 +680,7 @@ private:
     rip_status open_stream() {
         if (is_page() && state.flags & exec_skip_content)
             return without_stream(rip_status::ok);
-        const ps_value content = is_annotation() ? state.appearance : state.contents;
+        const ps_value content = is_annotation() ? state.appearance.get() : state.contents.get();
         ps_value file = rip_status::typecheck;
         if (ps_is_array(content)) {
             file = pdf_contents_open(ctx, &doc, content.as<ps_array>());
@@ -738,7 +734,7 @@ private:
         state.gs->black_point_compensation = black_point;
         state.text_object = {};
         ps_replace(ctx, state.content_file, rip_status::ok);
-        ps_replace(ctx, state.patterns, rip_status::ok);
+        state.patterns = {};
         return rip_status::ok;
     }
 
@@ -812,8 +808,7 @@ pdf_exec_state* pdf_exec_push(rip_context* ctx, content_kind kind, pdf_document*
     state.gs = gs;
     state.parent = ctx->pdf->current;
     state.vm_mode = ctx->vm_mode;
-    ps_ref(doc);
-    state.document = doc;
+    state.document = ps_share(ctx, doc);
     const bool lenient = ctx->params.repair_broken_pdf || std::getenv("D_ALLOWGRAPHICSINTEXTOBJECTS");
     state.flags = lenient ? 0U : uint32_t{exec_strict_text};
     state.saved_ignore_dos_chars = ctx->params.ignore_dos_chars;

@@ -18,18 +18,16 @@ ps_dict* dictionary_of(rip_context* ctx, const pdf_font_data& font, font_instanc
                                          [](const ps_dict* dict) { return font_of_dict(dict)->record; });
     if (known != font.dictionaries.end())
         return *known;
-    ps_dict* dict = ps_dict_new(ctx, 3, attr_global);
+    ps_owner dict(ctx, ps_dict_new(ctx, 3, attr_global));
     if (!dict)
         return nullptr;
     ps_ref(instance);
     dict->represents = instance;
     const ps_value name = ps_name_intern(ctx, font.name);
     if (failed(ps_dict_give(ctx, dict, "Embedded"_n, ps_value::of_bool(font.embedded && !font.damaged))) ||
-        (name.is_name() && !font.type3 && failed(ps_dict_give(ctx, dict, "FontName"_n, name)))) {
-        ps_unref(ctx, dict);
+        (name.is_name() && !font.type3 && failed(ps_dict_give(ctx, dict, "FontName"_n, name))))
         return nullptr;
-    }
-    return font.dictionaries.emplace_back(dict);
+    return font.dictionaries.emplace_back(std::move(dict));
 }
 
 ps_dict* texts_of(const text_code& shown) {

@@ -56,11 +56,6 @@ bool pdf_document_release(rip_context* ctx, ps_object* object) {
     pdf_security_end(ctx, doc->security);
     for (ps_value v : doc->objects)
         ps_unref(ctx, v);
-    for (const auto& [number, font] : doc->fonts)
-        ps_unref(ctx, font);
-    for (const auto& [dict, font] : doc->page_fonts)
-        ps_unref(ctx, font);
-    pdf_font_forget_answers(ctx, *doc);
     for (ps_value v : {doc->pages, doc->page_resources, doc->spot_functions, doc->trailer, doc->optional_content,
                        doc->oc_configuration, doc->lab_parameters, doc->file})
         ps_unref(ctx, v);
@@ -343,7 +338,6 @@ static bool rebuild_table(rip_context* ctx, pdf_document* doc) {
     pdf_xref_result result;
     if (failed(pdf_xref_rebuild(ctx, ps_as_file(doc->file), result, name, doc->security.certificate)))
         return false;
-    ps_unref(ctx, result.trailer);
     correct_found_table(ctx, doc, result.table);
     doc->xref = std::move(result.table);
     return true;
@@ -420,10 +414,7 @@ rip_status pdf_cache_store(rip_context* ctx, pdf_document* doc, int32_t number, 
     const ps_value bucket = doc->objects[static_cast<uint32_t>(number) & 1023];
     if (!ps_is_dict(bucket) || (bucket.object()->global() && !ps_is_global(object)))
         return rip_status::ok;
-    const rip_status status = ps_dict_put(ctx, bucket.as<ps_dict>(), ps_value::of_int(number), ps_ref(object));
-    if (failed(status))
-        ps_unref(ctx, object);
-    return status;
+    return ps_dict_give(ctx, bucket.as<ps_dict>(), ps_value::of_int(number), ps_ref(object));
 }
 
 ps_value pdf_resolve(rip_context* ctx, pdf_document* doc, ps_value value, bool use_cache) {
@@ -466,10 +457,7 @@ ps_value pdf_dict_resolve_in_place(rip_context* ctx, pdf_document* doc, ps_dict*
         return object.get();
     if (dict->global() && !ps_is_global(object.get()))
         return rip_status::invalidaccess;
-    if (rip_status status = ps_dict_put(ctx, dict, key, ps_ref(object.get())); failed(status)) {
-        ps_unref(ctx, object.get());
-        return status;
-    }
+    RETURN_IF_FAILED(ps_dict_give(ctx, dict, key, ps_ref(object.get())));
     return object.get();
 }
 

@@ -121,13 +121,13 @@ struct pdf_document : ps_object { // type_pdf_file
     // Every Lab space begins as a copy of this dictionary.
     ps_value lab_parameters;
     // The loaded fonts (type_pdf_font) are kept by object number.
-    std::unordered_map<int32_t, ps_value> fonts;
+    std::unordered_map<int32_t, ps_holder> fonts;
     // Fonts whose dictionaries are no objects of their own are kept until the page ends. They hold their dictionaries.
-    std::unordered_map<const ps_object*, ps_value> page_fonts;
-    // PostScript was asked for these fonts on this page. The references are counted.
+    std::unordered_map<const ps_object*, ps_holder> page_fonts;
+    // PostScript was asked for these fonts on this page.
     struct font_answer {
-        ps_value font;   // This is the font's dictionary or an indirect reference to it.
-        ps_value answer; // This is null if PostScript doesn't know the font either.
+        ps_holder font;   // This is the font's dictionary or an indirect reference to it.
+        ps_holder answer; // This is null if PostScript doesn't know the font either.
     };
     std::vector<font_answer> font_answers;
     ps_value trailer;
@@ -280,8 +280,8 @@ ps_value pdf_colorspace_name_expand(rip_context* ctx, ps_value value);
 
 struct pdf_xref_result {
     std::vector<xref_entry> table;
-    ps_value trailer{rip_status::ok}; // The caller owns this reference.
-    int64_t start = 0;                // The newest section begins at this offset.
+    ps_holder trailer;
+    int64_t start = 0; // The newest section begins at this offset.
     bool from_stream = false, repaired = false;
 };
 // Reads the cross-references from the file's position on. If `ends` is given, it collects the offsets where the older

@@ -187,16 +187,16 @@ struct pdf_exec_state {
     rip_matrix pattern_ctm;
     // The stream began with these transfer functions, and so do the cells of its patterns. The state holds references.
     std::array<ps_value, 4> pattern_transfer{};
-    // This dictionary holds the patterns that the stream has used so far, by name. The state holds a reference to it.
-    ps_value patterns{rip_status::ok};
+    // This dictionary holds the patterns that the stream has used so far, by name.
+    ps_holder patterns;
 
-    // The state holds references to the document and to all objects below.
-    pdf_document* document = nullptr;
-    pdf_resources* resources = nullptr;
+    ps_owner<pdf_document*> document;
+    pdf_resources* resources = nullptr; // The state owns these.
+    ps_holder group, contents, annotation_list, page_group;
+    ps_holder filter, decode_parms, image_dict, form_matrix, form_bbox, appearance, fdf, replacement_text;
+    // The state holds references to these.
+    ps_value content_file{};
     std::array<ps_value, 3> default_spaces{}; // They stand for gray, RGB and CMYK.
-    ps_value group{}, contents{}, annotation_list{}, content_file{}, page_group{};
-    ps_value filter{}, decode_parms{}, image_dict{}, form_matrix{}, form_bbox{}, appearance{}, fdf{},
-        replacement_text{};
     // The transfer functions, black generation, undercolour removal and halftone as the page found them. /Default in an
     // ExtGState goes back to these.
     std::array<ps_value, 7> initial_rendering{};
@@ -250,7 +250,7 @@ inline pdf_exec_state* pdf_current_exec(const rip_context* ctx) { return ctx->pd
 // Returns the document whose content is running, or null.
 inline pdf_document* pdf_current_document(const rip_context* ctx) {
     const pdf_exec_state* state = pdf_current_exec(ctx);
-    return state ? state->document : nullptr;
+    return state ? state->document.get() : nullptr;
 }
 
 } // namespace rip

@@ -18,9 +18,9 @@ bool is_same_font(ps_value a, ps_value b) {
 }
 
 struct font_question_frame {
-    pdf_document* document;  // counted
-    ps_value font, question; // counted
-    ps_value program;        // counted; the interpreter runs it
+    ps_owner<pdf_document*> document;
+    ps_holder font, question;
+    ps_holder program; // The interpreter runs it.
     rip_status (*then)(rip_context*);
     enum step : uint8_t { ask, take_answer, done } next;
 
@@ -29,13 +29,13 @@ struct font_question_frame {
         switch (next) {
         case ask:
             next = take_answer;
-            RETURN_IF_FAILED(ps_push(ctx, std::exchange(question, rip_status::ok)));
+            RETURN_IF_FAILED(ps_push(ctx, question.release()));
             return program;
         case take_answer: {
             next = done;
             if (!ps_has_operands(ctx, 1))
                 return rip_status::stackunderflow;
-            document->font_answers.push_back({ps_ref(font), *ctx->op--});
+            document->font_answers.push_back({font, {ctx, *ctx->op--}});
             return then(ctx);
         }
         case done:
@@ -43,14 +43,7 @@ struct font_question_frame {
         }
         return rip_status::ok;
     }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason == cleanup_reason::restore)
-            return vm_object_survives_restore(frame.ctx, font);
-        for (ps_value v : {font, question, program})
-            ps_unref(frame.ctx, v);
-        ps_unref(frame.ctx, document);
-        return true;
-    }
+    bool survives_restore(rip_context* ctx) const { return vm_object_survives_restore(ctx, font); }
 };
 
 } // namespace
@@ -60,7 +53,7 @@ rip_status pdf_font_ask(rip_context* ctx, pdf_document* doc, ps_value font, rip_
     if ((ctx->capture && !ctx->params.use_faux_fonts) ||
         std::ranges::any_of(doc->font_answers, [&](const auto& known) { return is_same_font(known.font, font); }))
         return rip_status::ok;
-    const ps_holder question(ctx, pdf_font_question(ctx, doc, font));
+    ps_holder question(ctx, pdf_font_question(ctx, doc, font));
     if (question.get() == ps_no_value)
         return rip_status::ok;
     if (question.get().is_error())
@@ -69,31 +62,24 @@ rip_status pdf_font_ask(rip_context* ctx, pdf_document* doc, ps_value font, rip_
     if (!program)
         return rip_status::VMerror;
     program->attributes |= attr_exec;
-    const ps_holder held(ctx, program);
+    ps_holder held(ctx, program);
     auto* frame = ps_push_frame<font_question_frame>(ctx, 0, "@PDFopexec"_n);
     if (!frame)
         return rip_status::execstackoverflow;
-    ps_ref(doc);
-    frame->document = doc;
-    frame->font = ps_ref(font);
-    frame->question = ps_ref(question.get());
-    frame->program = ps_ref(ps_value(program));
+    frame->document = ps_share(ctx, doc);
+    frame->font = ps_share(ctx, font);
+    frame->question = std::move(question);
+    frame->program = std::move(held);
     frame->then = then;
     return rip_status::again;
 }
 
 const ps_dict* pdf_font_answer(const pdf_document& doc, ps_value font) {
     for (const auto& known : doc.font_answers)
-        if (is_same_font(known.font, font) && ps_is_dict(known.answer) && font_of_dict(known.answer.as<ps_dict>()))
-            return known.answer.as<ps_dict>();
+        if (is_same_font(known.font, font) && ps_is_dict(known.answer) &&
+            font_of_dict(known.answer.get().as<ps_dict>()))
+            return known.answer.get().as<ps_dict>();
     return nullptr;
-}
-
-void pdf_font_forget_answers(rip_context* ctx, pdf_document& doc) {
-    for (const auto& known : std::exchange(doc.font_answers, {})) {
-        ps_unref(ctx, known.font);
-        ps_unref(ctx, known.answer);
-    }
 }
 
 } // namespace rip

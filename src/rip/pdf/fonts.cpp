@@ -25,19 +25,10 @@
 namespace rip {
 
 pdf_font_data::~pdf_font_data() {
-    ps_unref(context, record);
-    ps_unref(context, fallback);
-    ps_unref(context, bitmaps);
-    for (ps_dict* dict : dictionaries)
-        ps_unref(context, dict);
     for (text_surroundings& text : surroundings) {
         colour_release(context, text.fill);
         colour_release(context, text.stroke);
     }
-    ps_unref(context, source);
-    ps_unref(context, shown_by);
-    ps_unref(context, char_procs);
-    ps_unref(context, resources);
 }
 
 bool pdf_font_release(rip_context*, ps_object* object) {
@@ -175,7 +166,7 @@ pdf_glyph pdf_font_data::substitute(const mapped_code& code, float advance) cons
     }
     if (wanted && !pdf_is_blank(wanted) && !fallback)
         if (face_program* wide = wide_font(context)) {
-            fallback = font_record_new(context, font_type::type1);
+            fallback = {context, font_record_new(context, font_type::type1)};
             if (fallback) {
                 fallback->program = wide;
                 ++wide->uses;
@@ -358,7 +349,7 @@ public:
             status = load_simple(*data);
         if (failed(status))
             return status;
-        data->source = ps_ref(source);
+        data->source = ps_share(ctx, source);
         data->name = name;
         data->embedded = embedded;
         data->damaged = incomplete || (damaged && !embedded);
@@ -587,7 +578,7 @@ private:
         if (const ps_dict* answer = pdf_font_answer(*doc, source)) {
             if (face_program* same = composite ? nullptr : program_of_dictionary(ctx, answer))
                 return {same, same, true};
-            data.shown_by = ps_ref(ps_value(answer));
+            data.shown_by = ps_share(ctx, ps_value(answer));
             return substitute_font(ctx, wanted, false);
         }
         if (const std::string other = base35_replacement(); !other.empty())
@@ -740,7 +731,7 @@ private:
         if (!found)
             return;
         if (!data.fallback) {
-            data.fallback = font_record_new(ctx, font_type::type1);
+            data.fallback = {ctx, font_record_new(ctx, font_type::type1)};
             if (!data.fallback)
                 return;
             data.fallback->program = stand_in.drawn;
@@ -1029,8 +1020,8 @@ private:
         float m[6] = {0.001F, 0, 0, 0.001F, 0, 0};
         static_cast<void>(pdf_get_numbers(ctx, doc, matrix.get(), m));
         data.matrix = {m[0], m[1], m[2], m[3], m[4], m[5]};
-        data.char_procs = get(font, "CharProcs"_n);
-        data.resources = get(font, "Resources"_n);
+        data.char_procs = {ctx, get(font, "CharProcs"_n)};
+        data.resources = {ctx, get(font, "Resources"_n)};
         if (!ps_is_dict(data.char_procs))
             return rip_status::invalidfont;
         RETURN_IF_FAILED(check_encoding());
@@ -1094,15 +1085,10 @@ std::string pdf_text_of(rip_context* ctx, pdf_document* doc, const pdf_font_data
 static ps_value loaded_font(const pdf_document& doc, ps_value font) {
     if (pdf_is_ref(font)) {
         const auto known = doc.fonts.find(pdf_ref_number(font));
-        return known == doc.fonts.end() ? ps_no_value : known->second;
+        return known == doc.fonts.end() ? ps_no_value : known->second.get();
     }
     const auto known = font.is_object() ? doc.page_fonts.find(font.object()) : doc.page_fonts.end();
-    return known == doc.page_fonts.end() ? ps_no_value : known->second;
-}
-
-static void forget_page_fonts(rip_context* ctx, pdf_document& doc) {
-    for (const auto& [dict, font] : std::exchange(doc.page_fonts, {}))
-        ps_unref(ctx, font);
+    return known == doc.page_fonts.end() ? ps_no_value : known->second.get();
 }
 
 ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font) {
@@ -1117,13 +1103,13 @@ ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font) {
     if (loaded.is_error())
         return loaded;
     if (pdf_is_ref(font)) {
-        doc->fonts.emplace(pdf_ref_number(font), ps_ref(loaded));
+        doc->fonts.emplace(pdf_ref_number(font), ps_share(ctx, loaded));
     } else {
         // Each form of a page may bring a large font of its own.
         constexpr size_t most_page_fonts = 50;
         if (doc->page_fonts.size() >= most_page_fonts)
-            forget_page_fonts(ctx, *doc);
-        doc->page_fonts.emplace(font.object(), ps_ref(loaded));
+            doc->page_fonts.clear();
+        doc->page_fonts.emplace(font.object(), ps_share(ctx, loaded));
     }
     return loaded;
 }
@@ -1139,7 +1125,7 @@ ps_value pdf_font_stand_in(rip_context* ctx, pdf_document* doc, ps_value name) {
     constexpr int32_t number = 0; // of no object
     const bool usual = name == "Helvetica"_n;
     if (const auto known = doc->fonts.find(number); usual && known != doc->fonts.end())
-        return ps_ref(known->second);
+        return ps_ref(known->second.get());
     ps_dict* dict = ps_dict_new(ctx, 2, attr_global);
     if (!dict)
         return rip_status::VMerror;
@@ -1149,7 +1135,7 @@ ps_value pdf_font_stand_in(rip_context* ctx, pdf_document* doc, ps_value name) {
         RETURN_IF_FAILED(ps_dict_put(ctx, dict, "Encoding"_n, "WinAnsiEncoding"_n));
     const ps_value loaded = font_loader(ctx, doc, dict, dict).load();
     if (usual && !loaded.is_error())
-        doc->fonts.emplace(number, ps_ref(loaded));
+        doc->fonts.emplace(number, ps_share(ctx, loaded));
     return loaded;
 }
 
@@ -1159,14 +1145,11 @@ void pdf_font_cache_purge(rip_context* ctx, pdf_exec_state& state) {
     auto& fonts = state.document->fonts;
     const bool all = fonts.size() > most_fonts;
     std::erase_if(fonts, [&](const auto& item) {
-        const pdf_font_data& font = *item.second.template as<pdf_font>()->data;
-        if (!all && !font.type3 && !font.shown_by)
-            return false;
-        ps_unref(ctx, item.second);
-        return true;
+        const pdf_font_data& font = *item.second.get().template as<pdf_font>()->data;
+        return all || font.type3 || font.shown_by;
     });
-    forget_page_fonts(ctx, *state.document);
-    pdf_font_forget_answers(ctx, *state.document);
+    state.document->page_fonts.clear();
+    state.document->font_answers.clear();
 }
 
 } // namespace rip

@@ -53,7 +53,7 @@ uint32_t pdf_glyph_of_cid(std::span<const uint8_t> cid_to_gid, uint32_t cid);
 
 class pdf_font_data {
 public:
-    pdf_font_data(rip_context* ctx, font_record* r) : context(ctx), record(r) {}
+    pdf_font_data(rip_context* ctx, font_record* r) : context(ctx), record(ctx, r) {}
     ~pdf_font_data();
     pdf_font_data(const pdf_font_data&) = delete;
     pdf_font_data& operator=(const pdf_font_data&) = delete;
@@ -71,11 +71,9 @@ public:
     bool is_damaged(uint32_t glyph) const;
 
     rip_context* context;
-    // The font holds a reference to this record. That of a Type 3 font draws nothing.
-    font_record* record;
-    // This is the font's dictionary or an indirect reference to it; the font holds a reference.
-    ps_value source{rip_status::ok};
-    std::string name; // This is the /BaseFont entry.
+    ps_owner<font_record*> record; // That of a Type 3 font draws nothing.
+    ps_holder source;              // This is the font's dictionary or an indirect reference to it.
+    std::string name;              // This is the /BaseFont entry.
     std::string_view shown_name() const { return name.empty() ? "unnamed" : std::string_view(name); } // for messages
     bool embedded = false;
     // True when the embedded program is unusable or missing, so that a substitute is shown, or when the file lacks what
@@ -89,9 +87,9 @@ public:
     bool chosen = false;
     // True when the font is neither embedded nor installed, and the substitute's letters look different.
     bool replaced = false;
-    // Only PostScript can draw this font: a font dictionary, which is shown by character code or CID. The font holds a
-    // reference to it; it is 0 for all others.
-    ps_value shown_by{rip_status::ok};
+    // Only PostScript can draw this font: a font dictionary, which is shown by character code or CID. It is 0 for all
+    // others.
+    ps_holder shown_by;
     std::array<pdf_glyph, 256> simple{};
 
     // ----- composite (Type 0) fonts
@@ -115,16 +113,14 @@ public:
     std::shared_ptr<const code_map> unicode;
     // This borrowed program knows which characters the substitute's glyphs show.
     face_program* character_glyphs = nullptr;
-    // The fallback shows the characters that the substitute lacks. It is opened when the first of them is met, and the
-    // font holds a reference to it.
-    mutable font_record* fallback = nullptr;
+    // The fallback shows the characters that the substitute lacks. It is opened when the first of them is met.
+    mutable ps_owner<font_record*> fallback;
 
     // The names that the document gives the codes of a simple font. Those that it leaves to the program are
     // ps_no_value.
     std::array<ps_value, 256> names{};
-    // These stand for the font and for its fallback where text is told to devices (pdf/devicetext.h). The font holds
-    // references to them.
-    mutable std::vector<ps_dict*> dictionaries;
+    // These stand for the font and for its fallback where text is told to devices (pdf/devicetext.h).
+    mutable std::vector<ps_owner<ps_dict*>> dictionaries;
     // The names that devices know the glyphs of characters by. The key is a code with its length above it.
     mutable std::unordered_map<uint64_t, ps_value> told_names;
     // This maps the codes to Unicode, and may be null. It is read when a device first asks for text.
@@ -132,7 +128,7 @@ public:
 
     // ----- Type 3 fonts
     rip_matrix matrix;
-    ps_value char_procs{rip_status::ok}, resources{rip_status::ok}; // The font holds references to both.
+    ps_holder char_procs, resources;
     bool type3 = false;
     // pdf_kept_glyph notes which codes have glyphs with colours of their own, which ones use the resources of the
     // content around the text, and the text that has shown either. The font holds references to the colours.
@@ -143,8 +139,8 @@ public:
     };
     mutable std::vector<text_surroundings> surroundings;
     // This font has the glyphs that are bitmaps; its program is a pdf_bitmap_glyphs. It is made when a device of pixels
-    // first shows the font, which holds a reference to it.
-    mutable font_record* bitmaps = nullptr;
+    // first shows the font.
+    mutable ps_owner<font_record*> bitmaps;
 
 private:
     uint32_t glyph_of_cid(uint32_t cid) const { return pdf_glyph_of_cid(cid_to_gid, cid); }
@@ -200,7 +196,6 @@ ps_value pdf_font_load(rip_context* ctx, pdf_document* doc, ps_value font);
 rip_status pdf_font_ask(rip_context* ctx, pdf_document* doc, ps_value font, rip_status (*then)(rip_context*));
 // Returns the dictionary with which PostScript has answered, borrowed, or null.
 const ps_dict* pdf_font_answer(const pdf_document& doc, ps_value font);
-void pdf_font_forget_answers(rip_context* ctx, pdf_document& doc);
 // Returns what PostScript is asked, as a new reference, ps_no_value if there is no need to ask, or an error.
 ps_value pdf_font_question(rip_context* ctx, pdf_document* doc, ps_value font);
 

@@ -20,7 +20,7 @@ namespace {
 
 // The path is no part of what Q restores.
 struct grestore_frame {
-    rip_path* path; // The frame owns a reference to it.
+    ps_owner<rip_path*> path;
     device_point point, start;
     rip_matrix ctm; // maps the path's user space
     bool has_point, restored;
@@ -31,16 +31,11 @@ struct grestore_frame {
             if (rip_status status = gs_pop(ctx); status != rip_status::ok)
                 return status;
         gstate* gs = ctx->gs;
-        ps_unref(ctx, std::exchange(gs->path, std::exchange(path, nullptr)));
+        ps_unref(ctx, std::exchange(gs->path, path.release()));
         gs->current_point = point;
         gs->subpath_start = start;
         gs->state_flags = has_point ? gs->state_flags | state_current_point : gs->state_flags & ~state_current_point;
         return path_follow_ctm(ctx, ctm);
-    }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason != cleanup_reason::restore)
-            ps_unref(frame.ctx, std::exchange(path, nullptr));
-        return true;
     }
 };
 
@@ -89,8 +84,7 @@ rip_status pdf_grestore_ext(rip_context* ctx, pdf_exec_state& state) {
     if (!frame)
         return rip_status::execstackoverflow;
     gstate* graphics = ctx->gs;
-    frame->path = graphics->path;
-    ps_ref(frame->path);
+    frame->path = ps_share(ctx, graphics->path);
     frame->point = graphics->current_point;
     frame->start = graphics->subpath_start;
     frame->ctm = graphics->ctm;
@@ -159,24 +153,14 @@ rip_status op_i(rip_context* ctx, ps_object*) {
 struct extgstate_frame {
     enum step : uint8_t { entries, after_procedure, fill_colour, stroke_colour, soft_mask, done };
     pdf_exec_state* state;
-    // The frame owns references to the dictionary, to the program that the exec loop runs, and to the soft mask's
-    // dictionary.
-    ps_dict* dict;
-    ps_value program;
-    ps_value mask;
+    ps_owner<ps_dict*> dict;
+    ps_holder program; // The exec loop runs it.
+    ps_holder mask;    // the soft mask's dictionary
     uint32_t slot;
     step next;
     bool colours_changed;
 
     ps_value run(cont_frame& frame) { return pdf_run_steps(frame.ctx, *this); }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason != cleanup_reason::restore) {
-            ps_unref(frame.ctx, std::exchange(dict, nullptr));
-            ps_unref(frame.ctx, std::exchange(program, rip_status::ok));
-            ps_unref(frame.ctx, std::exchange(mask, rip_status::ok));
-        }
-        return true;
-    }
 
     ps_value advance(rip_context* ctx) {
         switch (next) {
@@ -366,7 +350,7 @@ struct extgstate_frame {
         if (value.is_null() || value == "None"_n)
             state->gs->transparency.soft_mask = 0;
         else if (ps_is_dict(value))
-            ps_replace(ctx, mask, ps_ref(value));
+            mask = ps_share(ctx, value);
         else
             return rip_status::typecheck;
         return rip_status::ok;
@@ -622,7 +606,7 @@ struct extgstate_frame {
 
     ps_value run_soft_mask(rip_context* ctx) {
         pdf_document* doc = state->document;
-        auto* own = mask.as<ps_dict>();
+        auto* own = mask.get().as<ps_dict>();
         const ps_value group = pdf_dict_resolve_in_place(ctx, doc, own, "G"_n);
         if (group.is_null() || group == ps_no_value)
             return rip_status::ok;
@@ -643,7 +627,7 @@ struct extgstate_frame {
         const ps_value procedure = pdf_form_paintproc_new(ctx, doc, stream, resources, mask, false);
         if (procedure.is_error())
             return procedure;
-        ps_replace(ctx, program, procedure);
+        program = {ctx, procedure};
         state->flags |= exec_takes_matrix;
         return program;
     }
@@ -669,8 +653,7 @@ rip_status op_gs(rip_context* ctx, ps_object*) {
     if (!frame)
         return rip_status::execstackoverflow;
     frame->state = state;
-    frame->dict = found.as<ps_dict>();
-    ps_ref(frame->dict);
+    frame->dict = ps_share(ctx, found.as<ps_dict>());
     ps_pop(ctx);
     return rip_status::again;
 }

@@ -140,7 +140,7 @@ struct image_frame {
 
     // The soft mask comes first, then the image.
     rip_status choose(rip_context* ctx) {
-        ps_dict* main = state->image_dict.as<ps_dict>();
+        ps_dict* main = state->image_dict.get().as<ps_dict>();
         ps_dict* chosen = main;
         state->image_object = object;
         if (soft_mask) {
@@ -278,7 +278,7 @@ struct image_frame {
             state->flags &= ~exec_jpx_mask;
             RETURN_IF_FAILED(pdf_tell_masked_image(ctx, tr_image_step::end));
         }
-        ps_replace(ctx, state->image_dict, rip_status::ok);
+        state->image_dict = {};
         return is_inline() ? pdf_inline_image_skip(ctx, *state) : rip_status::ok;
     }
 };
@@ -327,10 +327,10 @@ rip_status op_image_data(rip_context* ctx, ps_object*) {
         }
     ps_pop(ctx, count + 1);
     state->flags |= exec_inline_image;
-    ps_replace(ctx, state->image_dict, held.release());
+    state->image_dict = std::move(held);
     if (const rip_status answer = pdf_op_notify(ctx, *state, "ID"_n, image); answer != rip_status::ok) {
         RETURN_IF_FAILED(answer);
-        ps_replace(ctx, state->image_dict, rip_status::ok);
+        state->image_dict = {};
         return pdf_inline_image_skip(ctx, *state);
     }
     const ps_value filter = ps_dict_get(image, "Filter"_n);

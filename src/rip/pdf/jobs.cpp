@@ -136,10 +136,8 @@ public:
 private:
     ps_value build(pdf_xref_result xref) {
         pdf_document* doc = pdf_document_new(ctx);
-        if (!doc) {
-            ps_unref(ctx, xref.trailer);
+        if (!doc)
             return rip_status::VMerror;
-        }
         ps_holder held(ctx, doc);
         ps_ref(file);
         doc->file = file;
@@ -150,7 +148,7 @@ private:
             doc->flags |= pdf_repaired;
         doc->xref = std::move(xref.table);
         doc->xref_start = xref.start;
-        doc->trailer = xref.trailer;
+        doc->trailer = xref.trailer.release();
         const rip_status status = fill(*doc);
         return failed(status) ? ps_value(status) : held.release();
     }
@@ -406,11 +404,11 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
     state->parent = nullptr;
     ctx->pdf->count_anew();
     state->flags |= request.flags;
-    state->fdf = ps_ref(request.fdf);
+    state->fdf = ps_share(ctx, request.fdf);
     state->user_unit = unit;
     state->page_number = request.number;
-    state->contents = contents.release();
-    state->page_group = group.release();
+    state->contents = std::move(contents);
+    state->page_group = std::move(group);
     if (status = start_page_state(ctx, *state); failed(status)) {
         ps_pop_frame(ctx);
         return status;
@@ -456,15 +454,15 @@ rip_status op_pdf_exec(rip_context* ctx, ps_object*) {
     state->content_file = file.release();
     state->stream_object = stream.as<pdf_stream>()->number;
     state->stream_generation = stream.as<pdf_stream>()->generation;
-    state->filter = ps_ref(operands[3]);
-    state->decode_parms = ps_ref(operands[4]);
+    state->filter = ps_share(ctx, operands[3]);
+    state->decode_parms = ps_share(ctx, operands[4]);
     if (parent->flags & exec_takes_matrix) {
         parent->flags &= ~exec_takes_matrix;
-        state->form_matrix = ps_ref(operands[5]);
-        state->form_bbox = ps_ref(operands[6]);
+        state->form_matrix = ps_share(ctx, operands[5]);
+        state->form_bbox = ps_share(ctx, operands[6]);
     }
     if (grouped)
-        state->group = ps_ref(group);
+        state->group = ps_share(ctx, group);
     status = pdf_exec_inherit(ctx, *state, *parent);
     // A pattern's cell doesn't depend on what was painted before it was made, perhaps with another pattern.
     if (!failed(status) && ps_dict_get(stream.as<pdf_stream>()->dictionary, "PatternType"_n) != ps_no_value)

@@ -259,15 +259,14 @@ ps_value pdf_page_inherited(rip_context* ctx, pdf_document* doc, ps_dict* page, 
     int32_t first = 0, number = 0;  // The walk began at this parent and has come to this one.
     int32_t shortcut = known->from; // It is taken once.
     loop_guard loop;
-    ps_value node = page;
-    ps_ref(node);
+    ps_holder node = ps_share(ctx, ps_value(page));
     ps_value found = ps_no_value;
     while (ps_is_dict(node)) {
-        found = pdf_dict_get_resolved(ctx, doc, node.as<ps_dict>(), key);
+        found = pdf_dict_get_resolved(ctx, doc, node.get().as<ps_dict>(), key);
         if (found != ps_no_value && !found.is_null())
             break;
         found = ps_no_value;
-        const ps_value parent = ps_dict_get(node.as<ps_dict>(), "Parent"_n);
+        const ps_value parent = ps_dict_get(node.get().as<ps_dict>(), "Parent"_n);
         number = pdf_is_ref(parent) ? pdf_ref_number(parent) : 0;
         if (!first)
             first = number;
@@ -282,11 +281,10 @@ ps_value pdf_page_inherited(rip_context* ctx, pdf_document* doc, ps_dict* page, 
             number = known->in;
         else if (!loop.came_back(parent))
             above = pdf_resolve(ctx, doc, parent);
-        ps_unref(ctx, std::exchange(node, above));
+        node = {ctx, above};
     }
     if (first && (number || found == ps_no_value))
         *known = {key, first, found == ps_no_value ? 0 : number};
-    ps_unref(ctx, node);
     return found;
 }
 

@@ -182,7 +182,6 @@ struct end_path_frame {
                 return status;
         return gs_newpath(ctx);
     }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
 
 rip_status op_end_path(rip_context* ctx, ps_object*) {

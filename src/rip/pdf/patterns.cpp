@@ -79,7 +79,7 @@ struct make_pattern_frame {
         RETURN_IF_FAILED(gs_pop(ctx));
         if (!ps_is_dict(instance))
             return rip_status::typecheck;
-        RETURN_IF_FAILED(ps_dict_give(ctx, state->patterns.as<ps_dict>(), *ctx->op, ps_ref(instance)));
+        RETURN_IF_FAILED(ps_dict_give(ctx, state->patterns.get().as<ps_dict>(), *ctx->op, ps_ref(instance)));
         *ctx->op = ps_ref(instance);
         return rip_status::ok;
     }
@@ -119,10 +119,10 @@ rip_status pdf_pattern_find(rip_context* ctx, pdf_exec_state& state) {
         ps_dict* none = ps_dict_new(ctx, 4, 0);
         if (!none)
             return rip_status::VMerror;
-        state.patterns = none;
+        state.patterns = {ctx, none};
     }
     const ps_value name = *ctx->op;
-    if (const ps_value known = ps_dict_get(state.patterns.as<ps_dict>(), name); known != ps_no_value) {
+    if (const ps_value known = ps_dict_get(state.patterns.get().as<ps_dict>(), name); known != ps_no_value) {
         *ctx->op = ps_ref(known);
         return rip_status::ok;
     }

@@ -261,10 +261,7 @@ ps_value deep_resolve(rip_context* ctx, pdf_document* doc, ps_value value, const
         const ps_value item = deep_resolve(ctx, doc, entry.value, &here, depth + 1, left);
         if (item.is_error())
             return item;
-        if (rip_status status = ps_dict_put(ctx, copy, entry.key, item); failed(status)) {
-            ps_unref(ctx, item);
-            return status;
-        }
+        RETURN_IF_FAILED(ps_dict_give(ctx, copy, entry.key, item));
     }
     return held.release();
 }
@@ -299,8 +296,8 @@ struct prepare_frame {
     };
     pdf_exec_state* state;
     step next;
-    uint32_t slot;    // This is the next one of the category's dictionary.
-    ps_value program; // The frame owns a reference to what the exec loop runs.
+    uint32_t slot;     // This is the next one of the category's dictionary.
+    ps_holder program; // The exec loop runs it.
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -311,13 +308,6 @@ struct prepare_frame {
         return result;
     }
 
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason == cleanup_reason::restore)
-            return true;
-        ps_unref(frame.ctx, std::exchange(program, rip_status::ok));
-        return true;
-    }
-
 private:
     ps_value advance(rip_context* ctx) {
         pdf_document* doc = state->document;
@@ -326,10 +316,10 @@ private:
             next = ps_is_dict(doc->lab_parameters) ? find_spot_functions : take_lab;
             if (next == find_spot_functions)
                 return rip_status::ok;
-            program = ps_string_from(ctx, lab_program, 0);
+            program = {ctx, ps_string_from(ctx, lab_program, 0)};
             if (!program)
                 return rip_status::VMerror;
-            program.object()->attributes |= attr_exec;
+            program.get().object()->attributes |= attr_exec;
             return program;
         case take_lab:
             next = find_spot_functions;
@@ -420,10 +410,9 @@ private:
         if (space.get() == ps_no_value || space.get().is_null())
             return ps_no_value;
         if (ps_is_array(space.get()) && space.get().as<ps_array>()->length == 1) {
-            const ps_value only = pdf_resolve(ctx, state->document, space.get().as<ps_array>()->items[0]);
-            if (only.is_name())
-                return only;
-            ps_unref(ctx, only);
+            const ps_holder only(ctx, pdf_resolve(ctx, state->document, space.get().as<ps_array>()->items[0]));
+            if (only.get().is_name())
+                return only.get();
         }
         if (space.get().is_name())
             return space.get();

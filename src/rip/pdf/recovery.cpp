@@ -75,7 +75,7 @@ rip_status pdf_operator_failed(rip_context* ctx, pdf_exec_state& state, ps_value
     if (state.flags & exec_jpx_mask)
         static_cast<void>(pdf_tell_masked_image(ctx, tr_image_step::end));
     state.flags &= ~(exec_takes_matrix | exec_jpx_mask);
-    ps_replace(ctx, state.image_dict, rip_status::ok);
+    state.image_dict = {};
     if (status = pdf_unwind_to(ctx, state.at_operator); failed(status))
         return status;
     if (text == "ID") {

@@ -23,12 +23,6 @@ class repairer {
 public:
     repairer(rip_context* ctx, ps_file* file, pdf_xref_result& result)
         : ctx(ctx), file(file), result(result), length(file_length(ctx, file)) {}
-    ~repairer() {
-        for (const ps_value value : {trailer, encryption, file_id})
-            ps_unref(ctx, value);
-    }
-    repairer(const repairer&) = delete;
-    repairer& operator=(const repairer&) = delete;
 
     rip_status run(ps_value password, ps_value certificate) {
         if (rip_status status = scan(); failed(status))
@@ -47,8 +41,8 @@ public:
         doc->file = ps_ref(ps_value(file));
         doc->flags = pdf_repaired;
         doc->xref = result.table;
-        const ps_holder encrypt(ctx, pdf_encryption_of(ctx, doc, trailer.as<ps_dict>()));
-        const ps_holder id(ctx, pdf_dict_get_resolved(ctx, doc, trailer.as<ps_dict>(), "ID"_n));
+        const ps_holder encrypt(ctx, pdf_encryption_of(ctx, doc, trailer.get().as<ps_dict>()));
+        const ps_holder id(ctx, pdf_dict_get_resolved(ctx, doc, trailer.get().as<ps_dict>(), "ID"_n));
         if (rip_status status = pdf_security_setup(ctx, doc->security, encrypt.get(), id.get(), password, certificate);
             failed(status))
             return status;
@@ -57,7 +51,7 @@ public:
         place_strays(doc);
         check_root(doc);
         result.table = std::move(doc->xref);
-        result.trailer = std::exchange(trailer, rip_status::ok);
+        result.trailer = std::exchange(trailer, {});
         return rip_status::ok;
     }
 
@@ -87,7 +81,7 @@ private:
                 between_objects = true;
             } else if (c == 'r' && line.ends_with("trailer")) {
                 const int64_t after = ps_file_tell(file);
-                found_trailer(read([this] { return pdf_scan_dict_until(ctx, file, "startxref"); }));
+                found_trailer({ctx, read([this] { return pdf_scan_dict_until(ctx, file, "startxref"); })});
                 if (rip_status status = ps_file_seek(ctx, file, after); failed(status))
                     return status;
                 between_objects = false;
@@ -182,7 +176,7 @@ private:
                 if (type == "ObjStm"_n && pdf_is_stream(object))
                     streams.push_back(static_cast<int32_t>(number));
                 else if (pdf_is_stream(object) && (type == "XRef"_n || is_trailer(dict)))
-                    found_trailer(ps_ref(ps_value(dict)));
+                    found_trailer(ps_share(ctx, ps_value(dict)));
                 else if (type == "Catalog"_n)
                     catalog = {offset, static_cast<int32_t>(number), static_cast<int32_t>(generation)};
                 else if (type == "Page"_n)
@@ -190,8 +184,7 @@ private:
                 else if (type == "Pages"_n && ps_dict_get(dict, "Parent"_n) == ps_no_value)
                     page_tree = {offset, static_cast<int32_t>(number), static_cast<int32_t>(generation)};
                 else if (pdf_is_encryption(dict))
-                    ps_replace(ctx, encryption,
-                               pdf_ref_new(ctx, ps_value::of_int(number), ps_value::of_int(generation)));
+                    encryption = {ctx, pdf_ref_new(ctx, ps_value::of_int(number), ps_value::of_int(generation))};
             }
         }
         between_objects = false;
@@ -224,9 +217,9 @@ private:
         if (!dict)
             return;
         if (is_trailer(dict))
-            found_trailer(ps_ref(ps_value(dict)));
+            found_trailer(ps_share(ctx, ps_value(dict)));
         else if (pdf_is_encryption(dict))
-            ps_replace(ctx, encryption, ps_ref(ps_value(dict)));
+            encryption = ps_share(ctx, ps_value(dict));
         else {
             const ps_value kind = kind_of_node(found.get());
             if (kind == "Catalog"_n)
@@ -249,22 +242,18 @@ private:
     // The file's identifier is part of its keys. All trailers of a file have the same.
     void found_id() {
         skip_blanks(ctx, file);
-        if (file_id != rip_status::ok || peek(ctx, file) != '[')
+        if (file_id || peek(ctx, file) != '[')
             return;
-        const ps_value id = read([this] { return pdf_scan_object(ctx, file, nullptr, -1, 0, false); });
-        if (ps_is_array(id) && id.as<ps_array>()->length == 2 && ps_is_string(id.as<ps_array>()->items[0]))
-            file_id = id;
-        else
-            ps_unref(ctx, id);
+        ps_holder id(ctx, read([this] { return pdf_scan_object(ctx, file, nullptr, -1, 0, false); }));
+        if (ps_is_array(id) && id.get().as<ps_array>()->length == 2 && ps_is_string(id.get().as<ps_array>()->items[0]))
+            file_id = std::move(id);
     }
 
-    // Takes over the reference. The last one with a Root counts.
-    void found_trailer(ps_value dict) {
-        if (!ps_is_dict(dict) || (ps_is_dict(trailer) && ps_dict_get(dict.as<ps_dict>(), "Root"_n) == ps_no_value)) {
-            ps_unref(ctx, dict);
-            return;
-        }
-        ps_unref(ctx, std::exchange(trailer, dict));
+    // The last one with a Root counts.
+    void found_trailer(ps_holder dict) {
+        if (ps_is_dict(dict) &&
+            (!ps_is_dict(trailer) || ps_dict_get(dict.get().as<ps_dict>(), "Root"_n) != ps_no_value))
+            trailer = std::move(dict);
     }
 
     rip_status choose_trailer() {
@@ -272,7 +261,7 @@ private:
             return rip_status::ok;
         if (catalog.offset < 0 && page_tree.number < 0 && pages.empty() && streams.empty())
             return rip_status::ioerror;
-        trailer = ps_dict_new(ctx, 4, ctx->vm_mode);
+        trailer = {ctx, ps_dict_new(ctx, 4, ctx->vm_mode)};
         if (!trailer)
             return rip_status::VMerror;
         return catalog.number < 0 ? rip_status::ok : set_root();
@@ -281,7 +270,7 @@ private:
     // Without its encryption an encrypted file would be read as garbage. But a file that was decrypted may still have
     // the dictionary: a whole trailer then doesn't refer to it.
     rip_status complete_trailer() {
-        auto* dict = trailer.as<ps_dict>();
+        auto* dict = trailer.get().as<ps_dict>();
         const bool whole = is_trailer(dict);
         const ps_value encrypt = ps_dict_get(dict, "Encrypt"_n);
         if (is_lost(result.table, number_of(encrypt)) || (encrypt == ps_no_value && !whole))
@@ -303,19 +292,13 @@ private:
     }
     static int32_t number_of(ps_value reference) { return pdf_is_ref(reference) ? pdf_ref_number(reference) : -1; }
 
-    rip_status give(ps_dict* dict, ps_value key, ps_value& value) {
-        return value == rip_status::ok ? rip_status::ok
-                                       : ps_dict_give(ctx, dict, key, std::exchange(value, rip_status::ok));
+    rip_status give(ps_dict* dict, ps_value key, ps_holder& value) {
+        return value ? ps_dict_give(ctx, dict, key, value.release()) : rip_status::ok;
     }
 
     rip_status set_root() {
         ps_object* root = pdf_ref_new(ctx, ps_value::of_int(catalog.number), ps_value::of_int(catalog.generation));
-        if (!root)
-            return rip_status::VMerror;
-        const rip_status status = ps_dict_put(ctx, trailer.as<ps_dict>(), "Root"_n, root);
-        if (failed(status))
-            ps_unref(ctx, root);
-        return status;
+        return ps_dict_give(ctx, trailer.get().as<ps_dict>(), "Root"_n, root);
     }
 
     // ----- object streams
@@ -419,7 +402,7 @@ private:
         const auto leads_here = [number](ps_value value) {
             return pdf_is_ref(value) && pdf_ref_number(value) == number;
         };
-        const auto* trailer_dict = trailer.as<ps_dict>();
+        const auto* trailer_dict = trailer.get().as<ps_dict>();
         if (ps_dict_get(node, "Type"_n) == "Catalog"_n)
             return leads_here(ps_dict_get(trailer_dict, "Root"_n));
         const ps_holder parent(ctx, resolve(doc, ps_dict_get(node, "Parent"_n)));
@@ -564,7 +547,7 @@ private:
     }
 
     int32_t find_root_number(pdf_document* doc) {
-        ps_value root = resolve(doc, ps_dict_get(trailer.as<ps_dict>(), "Root"_n));
+        ps_value root = resolve(doc, ps_dict_get(trailer.get().as<ps_dict>(), "Root"_n));
         if (!ps_is_dict(root) && catalog.offset >= 0)
             ps_replace(ctx, root, read_dictionary(catalog.offset));
         const ps_holder held(ctx, root);
@@ -572,7 +555,7 @@ private:
     }
 
     bool root_leads_to_pages(pdf_document* doc) {
-        const ps_holder root(ctx, resolve(doc, ps_dict_get(trailer.as<ps_dict>(), "Root"_n)));
+        const ps_holder root(ctx, resolve(doc, ps_dict_get(trailer.get().as<ps_dict>(), "Root"_n)));
         if (!ps_is_dict(root.get()))
             return false;
         return ps_is_dict(ps_holder(ctx, resolve(doc, ps_dict_get(root.get().as<ps_dict>(), "Pages"_n))).get());
@@ -633,7 +616,7 @@ private:
         if (!made)
             return rip_status::VMerror;
         const ps_holder held(ctx, made);
-        const ps_holder old(ctx, resolve(doc, ps_dict_get(trailer.as<ps_dict>(), "Root"_n)));
+        const ps_holder old(ctx, resolve(doc, ps_dict_get(trailer.get().as<ps_dict>(), "Root"_n)));
         if (ps_is_dict(old.get()))
             RETURN_IF_FAILED(ps_dict_copy_into(ctx, old.get().as<ps_dict>(), made));
         const ps_value root = page_tree.number < 0 ? make_page_tree(doc)
@@ -643,7 +626,7 @@ private:
             return !root ? rip_status::VMerror : root.status();
         RETURN_IF_FAILED(ps_dict_give(ctx, made, "Pages"_n, root));
         RETURN_IF_FAILED(ps_dict_give(ctx, made, "Type"_n, "Catalog"_n));
-        return ps_dict_give(ctx, trailer.as<ps_dict>(), "Root"_n, ps_ref(held.get()));
+        return ps_dict_give(ctx, trailer.get().as<ps_dict>(), "Root"_n, ps_ref(held.get()));
     }
 
     // Many writers add the tree last, so that it is missing from a file that was cut off. The pages then come in the
@@ -692,9 +675,9 @@ private:
     int64_t length;
     int64_t work = 0; // This many bytes were read to classify objects.
     bool between_objects = true;
-    ps_value trailer{rip_status::ok};
-    ps_value encryption{rip_status::ok}; // The dictionary or a reference to it, as found among the objects.
-    ps_value file_id{rip_status::ok};
+    ps_holder trailer;
+    ps_holder encryption; // The dictionary or a reference to it, as found among the objects.
+    ps_holder file_id;
     std::vector<int32_t> streams;
     std::vector<int32_t> pages; // Some may have been replaced by other objects, or be other nodes of the page tree.
     // These objects have the number and the generation of a later one.

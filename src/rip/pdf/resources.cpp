@@ -14,17 +14,12 @@ static constexpr ps_value category_names[] = {"Font"_n,      "ColorSpace"_n, "XO
                                               "ExtGState"_n, "Shading"_n,    "Properties"_n};
 
 ps_dict* pdf_resources::category(resource_category c) const {
-    const ps_value v = categories[static_cast<size_t>(c)];
-    return ps_is_dict(v) ? v.as<ps_dict>() : nullptr;
+    return categories[static_cast<size_t>(c)].get().as<ps_dict>();
 }
 
 void pdf_resources_release(rip_context* ctx, pdf_resources* resources) {
-    if (!resources || --resources->refs)
-        return;
-    for (ps_value category : resources->categories)
-        ps_unref(ctx, category);
-    ps_unref(ctx, resources->dictionary);
-    mem_delete(ctx, resources);
+    if (resources && --resources->refs == 0)
+        mem_delete(ctx, resources);
 }
 
 pdf_resources* pdf_resources_new(rip_context* ctx, pdf_document* doc, ps_value dictionary, rip_status& status) {
@@ -34,8 +29,7 @@ pdf_resources* pdf_resources_new(rip_context* ctx, pdf_document* doc, ps_value d
         return nullptr;
     }
     resources->refs = 1;
-    resources->dictionary = ps_ref(dictionary);
-    resources->categories.fill(ps_no_value);
+    resources->dictionary = ps_share(ctx, dictionary);
     status = rip_status::ok;
     if (!ps_is_dict(dictionary))
         return resources;
@@ -46,20 +40,17 @@ pdf_resources* pdf_resources_new(rip_context* ctx, pdf_document* doc, ps_value d
         if (ps_is_dict(given)) {
             const auto* source = given.as<ps_dict>();
             ps_dict* copy = ps_dict_new(ctx, source->capacity, source->attributes & attr_global);
+            resources->categories[i] = {ctx, copy};
             status = copy ? ps_dict_copy_into(ctx, source, copy) : rip_status::VMerror;
-            if (copy)
-                resources->categories[i] = copy;
             if (failed(status)) {
                 pdf_resources_release(ctx, resources);
                 return nullptr;
             }
         } else if (given != ps_no_value) {
             const vm_mode_guard mode(ctx, 0);
-            const ps_value resolved = pdf_resolve(ctx, doc, given, false);
+            ps_holder resolved(ctx, pdf_resolve(ctx, doc, given, false));
             if (ps_is_dict(resolved))
-                resources->categories[i] = resolved;
-            else
-                ps_unref(ctx, resolved);
+                resources->categories[i] = std::move(resolved);
         }
     }
     return resources;
@@ -90,18 +81,15 @@ static ps_value own_resources(rip_context* ctx, pdf_document* doc, const ps_dict
 // Returns a new reference to the Resources that hold for a page, or an error.
 static ps_value inherited_resources(rip_context* ctx, pdf_document* doc, ps_dict* page) {
     loop_guard loop;
-    ps_value node = page;
-    ps_ref(node);
+    ps_holder node = ps_share(ctx, ps_value(page));
     ps_value found = ps_no_value;
     while (ps_is_dict(node)) {
-        found = own_resources(ctx, doc, node.as<ps_dict>());
+        found = own_resources(ctx, doc, node.get().as<ps_dict>());
         if (found != ps_no_value)
             break;
-        const ps_value parent = ps_dict_get(node.as<ps_dict>(), "Parent"_n);
-        const ps_value above = loop.came_back(parent) ? ps_no_value : pdf_resolve(ctx, doc, parent);
-        ps_unref(ctx, std::exchange(node, above));
+        const ps_value parent = ps_dict_get(node.get().as<ps_dict>(), "Parent"_n);
+        node = {ctx, loop.came_back(parent) ? ps_no_value : pdf_resolve(ctx, doc, parent)};
     }
-    ps_unref(ctx, node);
     if (ps_is_dict(found))
         return found;
     if (!ctx->params.repair_broken_pdf)
@@ -122,11 +110,9 @@ pdf_resources* pdf_page_resources(rip_context* ctx, pdf_document* doc, ps_dict* 
         return nullptr;
     }
     if (known == ps_no_value && (!cache->global() || dictionary.get().object()->global())) {
-        status = ps_dict_put(ctx, cache, key, ps_ref(dictionary.get()));
-        if (failed(status)) {
-            ps_unref(ctx, dictionary.get());
+        status = ps_dict_give(ctx, cache, key, ps_ref(dictionary.get()));
+        if (failed(status))
             return nullptr;
-        }
     }
     return pdf_resources_new(ctx, doc, dictionary.get(), status);
 }

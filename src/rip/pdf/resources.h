@@ -16,10 +16,9 @@ struct pdf_resources {
     // These are the resources of the enclosing content. They live longer, so no reference is held.
     pdf_resources* next;
     int32_t refs;
-    // The record holds a reference to the /Resources dictionary that the categories come from.
-    ps_value dictionary;
-    // Each category is a dictionary, or ps_no_value if the resources lack it.
-    std::array<ps_value, static_cast<size_t>(resource_category::count)> categories;
+    ps_holder dictionary; // the /Resources that the categories come from
+    // Each category is a dictionary, or nothing if the resources lack it.
+    std::array<ps_holder, static_cast<size_t>(resource_category::count)> categories;
     // Counts what content inside this one has used from here because it lacks such resources itself.
     mutable uint32_t lent = 0;
     mutable uint64_t hash = 0; // This is 0 until pdf_resources_hash is asked for it.

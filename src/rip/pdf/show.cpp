@@ -525,7 +525,7 @@ private:
         const rip_matrix& m = text.matrix;
         const float size = state.gs->text.size;
         return run_apart({m.a * size, m.b * size, m.c * size, m.d * size, m.tx, m.ty}, [&] {
-            RETURN_IF_FAILED(font_set_current(ctx, text.data().shown_by.as<ps_dict>()));
+            RETURN_IF_FAILED(font_set_current(ctx, text.data().shown_by.get().as<ps_dict>()));
             std::vector<chosen_glyph> glyphs;
             for (size_t i = runs.front().begin; i < runs.back().end; ++i)
                 glyphs.push_back({ps_value::of_int(text.procedures[i].code), text.procedures[i].at});
@@ -574,7 +574,7 @@ private:
         const ps_value name = font.names[code];
         if (!name.is_name())
             return rip_status::ok;
-        auto* procedures = font.char_procs.as<ps_dict>();
+        auto* procedures = font.char_procs.get().as<ps_dict>();
         const ps_value found = pdf_dict_resolve_in_place(ctx, doc, procedures, name.literal());
         if (!pdf_is_stream(found)) {
             if (ps_dict_get(procedures, name.literal()) != ps_no_value)
@@ -598,7 +598,7 @@ private:
     ps_task use_bitmaps() {
         const pdf_font_data& font = text.data();
         if (!font.bitmaps) {
-            font.bitmaps = font_record_new(ctx, font_type::type3);
+            font.bitmaps = {ctx, font_record_new(ctx, font_type::type3)};
             if (!font.bitmaps)
                 throw ps_failure{rip_status::VMerror};
             font.bitmaps->program = new pdf_bitmap_glyphs;

@@ -148,7 +148,6 @@ struct mark_transfer_frame {
     step next;
 
     ps_value run(cont_frame& frame) { return pdf_run_steps(frame.ctx, *this); }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 
     rip_status advance(rip_context* ctx) {
         pdf_gstate& own = *state->gs;
@@ -455,7 +454,6 @@ struct group_end_frame {
     int32_t mask;
 
     ps_value run(cont_frame& frame) { return pdf_run_steps(frame.ctx, *this); }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 
     rip_status advance(rip_context* ctx) {
         switch (next) {

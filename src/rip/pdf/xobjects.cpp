@@ -55,17 +55,12 @@ namespace {
 struct form_frame {
     enum step : uint8_t { save, clip, paint, restore, tell, run_program, end_program, run_cached, end_cached, done };
     pdf_exec_state* state;
-    ps_dict* form; // The frame owns a reference to it.
+    ps_owner<ps_dict*> form;
     step next;
     bool ignore_dos_chars, is_proxy;
     uint8_t object_format;
 
     ps_value run(cont_frame& frame) { return pdf_run_steps(frame.ctx, *this); }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason != cleanup_reason::restore)
-            ps_unref(frame.ctx, std::exchange(form, nullptr));
-        return true;
-    }
 
     ps_value advance(rip_context* ctx) {
         switch (next) {
@@ -129,7 +124,7 @@ struct form_frame {
             return rip_status::ok;
         const ps_holder opi(ctx, pdf_object_deep_resolve(ctx, state->document, given));
         is_proxy = ps_is_dict(opi.get());
-        ps_value dicts[] = {form, opi.get()};
+        ps_value dicts[] = {form.get(), opi.get()};
         return is_proxy ? accepted(dev_ask<control::opi_form>(ctx, dicts)) : rip_status::ok;
     }
 
@@ -188,8 +183,7 @@ private:
         if (!frame)
             return rip_status::execstackoverflow;
         frame->state = &state;
-        ps_ref(dict);
-        frame->form = dict;
+        frame->form = ps_share(ctx, dict);
         frame->next = first;
         return rip_status::again;
     }
@@ -309,8 +303,7 @@ private:
         if (!soft_mask)
             if (status = read_stencil(); failed(status))
                 return status;
-        ps_ref(dict);
-        ps_replace(ctx, state.image_dict, dict);
+        state.image_dict = ps_share(ctx, ps_value(dict));
         state.flags &= ~exec_inline_image;
         if (status = pdf_image_paint_push(ctx, state, soft_mask, stream->number); failed(status))
             return status;
@@ -455,17 +448,13 @@ private:
 struct do_frame {
     enum step : uint8_t { colour, begin_content, flush, overprint, paint, end_content, done };
     pdf_exec_state* state;
-    pdf_stream* stream; // The frame owns a reference to it.
+    ps_owner<pdf_stream*> stream;
     step next;
 
     ps_value run(cont_frame& frame) { return pdf_run_steps(frame.ctx, *this); }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason == cleanup_reason::restore)
-            return true;
-        if (reason == cleanup_reason::popped && next > begin_content && next < done) // its layer ends with it
-            static_cast<void>(tell_end(frame.ctx, is_image()));
-        ps_unref(frame.ctx, std::exchange(stream, nullptr));
-        return true;
+    void leave(rip_context* ctx) const {
+        if (next > begin_content && next < done) // its layer ends with it
+            static_cast<void>(tell_end(ctx, is_image()));
     }
 
     bool is_image() const { return ps_dict_get(stream->dictionary, "Subtype"_n) == "Image"_n; }
@@ -506,7 +495,7 @@ struct do_frame {
             next = end_content;
             if (is_image())
                 RETURN_IF_FAILED(pdf_replace_lost_profile(ctx, state->document, stream));
-            const rip_status answer = pdf_op_notify(ctx, *state, "Do"_n, stream);
+            const rip_status answer = pdf_op_notify(ctx, *state, "Do"_n, stream.get());
             if (answer == rip_status::handled) {
                 ps_pop(ctx);
                 return rip_status::ok;
@@ -525,7 +514,7 @@ struct do_frame {
     // A device that keeps marked content must know where a form's ends.
     rip_status tell_end(rip_context* ctx, bool image) const {
         if (ctx->params.vexa_oc_mode && !image)
-            RETURN_IF_FAILED(pdf_tell_marked(ctx, *state, {"Do"_n, ps_no_value, stream}));
+            RETURN_IF_FAILED(pdf_tell_marked(ctx, *state, {"Do"_n, ps_no_value, stream.get()}));
         return tell(ctx, "EMC"_n, ps_no_value, ps_no_value, image);
     }
 
@@ -549,8 +538,7 @@ rip_status op_do(rip_context* ctx, ps_object*) {
     if (!frame)
         return rip_status::execstackoverflow;
     frame->state = state;
-    frame->stream = found.as<pdf_stream>();
-    ps_ref(frame->stream);
+    frame->stream = ps_share(ctx, found.as<pdf_stream>());
     return rip_status::again;
 }
 

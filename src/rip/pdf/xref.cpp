@@ -32,7 +32,7 @@ struct section {
     int64_t child = -1; // the newer section that referred to it
     bool via_hybrid = false;
     bool is_stream = false;
-    ps_value dict{rip_status::ok}; // trailer or stream dictionary; counted
+    ps_holder dict;                // trailer or stream dictionary
     std::vector<subsection> parts; // of a table
     int64_t body = 0;              // after the keyword `trailer`, or the stream's data
 };
@@ -41,12 +41,6 @@ class xref_reader {
 public:
     xref_reader(rip_context* ctx, ps_file* file, pdf_xref_result& result)
         : ctx(ctx), file(file), result(result), length(file_length(ctx, file)) {}
-    ~xref_reader() {
-        for (section& s : sections)
-            ps_unref(ctx, s.dict);
-    }
-    xref_reader(const xref_reader&) = delete;
-    xref_reader& operator=(const xref_reader&) = delete;
 
     rip_status run(std::vector<int64_t>* ends) {
         if (rip_status status = add(ps_file_tell(file), -1, false); failed(status))
@@ -78,7 +72,7 @@ public:
         }
         result.start = sections[0].offset;
         result.from_stream = sections[0].is_stream;
-        result.trailer = ps_ref(ps_value(trailer(sections[0])));
+        result.trailer = ps_share(ctx, ps_value(trailer(sections[0])));
         return ends ? collect_ends(*ends) : rip_status::ok;
     }
 
@@ -94,8 +88,7 @@ private:
             seen.insert(offset);
             seen.insert(s.offset);
             sections.push_back(std::move(s));
-        } else
-            ps_unref(ctx, s.dict);
+        }
         return status;
     }
 
@@ -112,7 +105,6 @@ private:
                 if (xref_entry* e = entry(number))
                     e->offset = position;
         }
-        ps_unref(ctx, s.dict);
         return status;
     }
 
@@ -149,12 +141,10 @@ private:
         if (ps_file_getc(ctx, file) != 'b' || ps_file_getc(ctx, file) != 'j')
             return rip_status::ioerror;
         s.is_stream = true;
-        s.dict = pdf_scan_object(ctx, file, nullptr, -1, 0, true);
-        if (!pdf_is_stream(s.dict)) {
-            ps_unref(ctx, std::exchange(s.dict, rip_status::ok));
+        s.dict = {ctx, pdf_scan_object(ctx, file, nullptr, -1, 0, true)};
+        if (!pdf_is_stream(s.dict))
             return rip_status::ioerror;
-        }
-        s.body = s.dict.as<pdf_stream>()->offset;
+        s.body = s.dict.get().as<pdf_stream>()->offset;
         return rip_status::ok;
     }
 
@@ -191,8 +181,8 @@ private:
         if (!take_word(ctx, file, "trailer"))
             return rip_status::ioerror;
         s.body = ps_file_tell(file);
-        s.dict = pdf_scan_dict_until(ctx, file, "startxref");
-        return s.dict.is_error() ? std::exchange(s.dict, rip_status::ok).status() : rip_status::ok;
+        s.dict = {ctx, pdf_scan_dict_until(ctx, file, "startxref")};
+        return s.dict.get().is_error() ? s.dict.get().status() : rip_status::ok;
     }
 
     bool has_entry(int64_t position) {
@@ -436,7 +426,7 @@ rip_status pdf_xref_read(rip_context* ctx, ps_file* file, pdf_xref_result& resul
     ps_pop(ctx, std::max(ps_operand_count(ctx) - operands, 0)); // what the scanner left
     if (failed(status)) {
         result.table.clear();
-        ps_unref(ctx, std::exchange(result.trailer, rip_status::ok));
+        result.trailer = {};
     }
     return status;
 }
@@ -446,14 +436,11 @@ ps_value pdf_incremental_offsets(rip_context* ctx, ps_file* file, int64_t start)
     if (start >= 0 && !failed(ps_file_seek(ctx, file, start))) {
         pdf_xref_result result;
         const rip_status status = pdf_xref_read(ctx, file, result, &ends);
-        ps_unref(ctx, std::exchange(result.trailer, rip_status::ok));
         if (failed(status)) {
             ends.clear();
             // An error only when the file can be read otherwise.
-            if (!failed(ps_file_seek(ctx, file, start)) && !failed(pdf_xref_read(ctx, file, result, nullptr))) {
-                ps_unref(ctx, result.trailer);
+            if (!failed(ps_file_seek(ctx, file, start)) && !failed(pdf_xref_read(ctx, file, result, nullptr)))
                 return status;
-            }
         }
     }
     ps_array* array = ps_array_new(ctx, ends.size(), ctx->vm_mode);

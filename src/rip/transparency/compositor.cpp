@@ -1137,8 +1137,10 @@ std::vector<band_writer>& compositor::begin_image(const rip_context* ctx) {
 }
 
 void compositor::cover_image_row(const region& clip, const image_row_place& place, int32_t count) {
-    paint_image_row<uint8_t>(
-        cover, clip, place, count, [](int32_t) { return uint8_t{255}; }, plain_put{});
+    walk_image_row(clip, place, count, [this](int32_t x0, int32_t x1, int32_t y0, int32_t y1, const sample_walk&) {
+        for (int32_t y = y0; y < y1; ++y)
+            std::memset(cover.row(y) + cover.x_bias + x0, 255, static_cast<size_t>(x1 - x0));
+    });
 }
 
 // A run of the image's pixels that lies in one tile.

@@ -60,7 +60,6 @@ struct standard_spots_frame {
         }
         return rip_status::ok;
     }
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
 
 // A procedure may round differently from the standard one and still be the same function.

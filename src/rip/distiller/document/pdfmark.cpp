@@ -322,8 +322,6 @@ struct file_mark_frame {
         dist_content* content = dist_chain_content(ctx->gs->device_chain);
         return content ? run_mark(*content, mark_depth) : rip_status::undefined;
     }
-
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
 
 // mark ... kind pdfmark -

@@ -97,8 +97,6 @@ struct end_job_frame {
         }
         return rip_status::ok;
     }
-
-    static bool cleanup(cont_frame&, cleanup_reason) { return true; }
 };
 
 } // namespace

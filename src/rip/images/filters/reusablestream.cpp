@@ -17,9 +17,9 @@ namespace {
 constexpr size_t memory_limit = 4 << 20;
 
 struct stream_frame {
-    ps_file* source; // counted
-    ps_file* spool;  // counted: the temporary file, once there is one
-    std::vector<uint8_t>* bytes;
+    ps_owner<ps_file*> source;
+    ps_owner<ps_file*> spool; // the temporary file, once there is one
+    std::vector<uint8_t> bytes;
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -27,9 +27,9 @@ struct stream_frame {
         try {
             for (;;) {
                 if (in->avail > 0) {
-                    bytes->insert(bytes->end(), in->ptr, in->ptr + in->avail);
+                    bytes.insert(bytes.end(), in->ptr, in->ptr + in->avail);
                     in->take(in->avail);
-                    if (bytes->size() > memory_limit)
+                    if (bytes.size() > memory_limit)
                         if (rip_status status = spill(ctx); failed(status))
                             return status;
                 }
@@ -51,14 +51,7 @@ struct stream_frame {
         }
     }
 
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason == cleanup_reason::restore)
-            return vm_object_survives_restore(frame.ctx, source);
-        ps_unref(frame.ctx, source);
-        ps_unref(frame.ctx, spool);
-        delete bytes;
-        return true;
-    }
+    bool survives_restore(rip_context* ctx) const { return vm_object_survives_restore(ctx, source.get()); }
 
 private:
     rip_status spill(rip_context* ctx) {
@@ -67,36 +60,32 @@ private:
             ps_value file = ps_file_open_temp(ctx, name);
             if (!ps_is_file(file)) // an instance without temporary files
                 return rip_status::ok;
-            spool = ps_as_file(file);
+            spool = {ctx, ps_as_file(file)};
         }
-        rip_status status = ps_file_write(ctx, spool, bytes->data(), static_cast<int64_t>(bytes->size()));
-        bytes->clear();
+        return write(ctx, spool);
+    }
+    rip_status write(rip_context* ctx, ps_file* file) {
+        const rip_status status = ps_file_write(ctx, file, bytes.data(), static_cast<int64_t>(bytes.size()));
+        bytes.clear();
         return status;
     }
 
     ps_value finish(rip_context* ctx) {
-        ps_file* file = spool;
-        if (spool) {
-            if (rip_status status = spill(ctx); failed(status))
-                return status;
-            if (rip_status status = ps_file_rewind(ctx, spool); failed(status))
-                return status;
-            spool->attributes &= ~uint32_t{attr_write};
-            spool = nullptr;
+        ps_owner file = std::exchange(spool, {});
+        if (file) {
+            RETURN_IF_FAILED(write(ctx, file));
+            RETURN_IF_FAILED(ps_file_rewind(ctx, file));
+            file->attributes &= ~uint32_t{attr_write};
         } else {
-            bytes->shrink_to_fit();
-            ps_value made = ps_file_of_bytes(ctx, std::move(*bytes));
+            bytes.shrink_to_fit();
+            const ps_value made = ps_file_of_bytes(ctx, std::move(bytes));
             if (!ps_is_file(made))
                 return made;
-            file = ps_as_file(made);
+            file = {ctx, ps_as_file(made)};
         }
         file->body->name = "ReusableStreamDecode"_n;
         file->body->keep_open = true;
-        if (rip_status status = ps_push(ctx, file); failed(status)) {
-            ps_unref(ctx, file);
-            return status;
-        }
-        return rip_status::ok;
+        return ps_push_ref(ctx, file.get());
     }
 };
 
@@ -212,12 +201,10 @@ ps_value reusable_stream_create(rip_context* ctx, ps_value source, ps_value para
     if (!chain.object()->readable())
         return give_up(rip_status::invalidaccess);
 
-    auto bytes = std::make_unique<std::vector<uint8_t>>();
-    stream_frame* frame = ps_push_frame<stream_frame>(ctx, 0, "@filter"_n);
+    auto* frame = ps_push_frame<stream_frame>(ctx, 0, "@filter"_n);
     if (!frame)
         return give_up(rip_status::execstackoverflow);
-    frame->source = ps_as_file(chain);
-    frame->bytes = bytes.release();
+    frame->source = {ctx, ps_as_file(chain)};
     ps_unref(ctx, source);
     return rip_status::again;
 }
