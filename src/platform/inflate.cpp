@@ -525,6 +525,18 @@ inflater::result inflater::decode(const uint8_t*& in, const uint8_t* in_end, uin
     }
 }
 
+bool inflater::has_checksum(uint32_t sum) const {
+    constexpr unsigned least = 3; // Fewer bytes may be the end of a line.
+    if (step == step_done)
+        return checksum == sum;
+    const unsigned there = step == step_trailer ? held / 8 : 0;
+    const auto byte_of_sum = [sum](unsigned i) { return sum >> (24 - 8 * i) & 0xff; };
+    bool fits = true;
+    for (unsigned i = 0; i < there && there >= least; ++i)
+        fits &= (buffer >> 8 * i & 0xff) == byte_of_sum(i);
+    return fits;
+}
+
 bool inflate_all(std::span<const uint8_t> packed, std::span<uint8_t> plain) {
     std::vector<uint8_t> buffer(inflater::history + plain.size() + 16);
     const uint8_t* in = packed.data();

@@ -26,9 +26,10 @@ public:
     // written last, or zeros at the start.
     result run(const uint8_t*& in, const uint8_t* in_end, uint8_t*& out, uint8_t* out_end);
     const char* message() const { return text; }
-    // Returns the Adler-32 checksum that stands behind the data, once that is done. It is left to the caller to compare
-    // it with that of what was written, since a picture with one wrong byte is better than none.
-    uint32_t stated_checksum() const { return checksum; }
+    // Says whether the checksum behind the data may be this one, the Adler-32 of what was written. Some writers leave
+    // it out, and damage may have run on into it. It is left to the caller to ask, since a picture with one wrong byte
+    // is better than none.
+    bool has_checksum(uint32_t sum) const;
     // True within the data of a block. Some writers leave out the last block, which is empty.
     bool in_block() const { return step != step_header && step != step_block && step < step_trailer; }
     // True when all data has been written, and at most the checksum is missing.

@@ -59,10 +59,10 @@ private:
             const uint8_t* const decoded = m_end;
             const auto result = m_inflater.run(m_in, m_inEnd, m_end, m_limit);
             m_checksum = isal_adler32(m_checksum, decoded, uint64_t(m_end - decoded));
-            if (result == platform::inflater::result::done && m_inflater.stated_checksum() != m_checksum)
-                reportLoss(lossChecksum);
             m_ended = result == platform::inflater::result::done || result == platform::inflater::result::bad ||
                       (result == platform::inflater::result::needs_input && m_sourceEnded);
+            if (m_ended && !m_inflater.has_checksum(m_checksum))
+                reportLoss(lossChecksum);
         }
         return m_next != m_end;
     }

@@ -71,6 +71,7 @@ private:
                 if (got == file_step::end) {
                     at_end = true; // What is there counts.
                     cut_short = inflate.in_block();
+                    check_sum(ctx);
                     break;
                 }
                 source_failed = got == file_step::failed;
@@ -89,11 +90,16 @@ private:
             if (result == inflater::result::needs_room)
                 return file_step::ready;
             at_end = result == inflater::result::done;
-            damaged = at_end && inflate.stated_checksum() != checksum;
-            if (damaged)
-                rip_report_loss(ctx, {"Compressed data has a wrong checksum; parts of it may be damaged", nullptr});
+            if (at_end)
+                check_sum(ctx);
         }
         return file_step::end;
+    }
+
+    void check_sum(rip_context* ctx) {
+        damaged = !inflate.has_checksum(checksum);
+        if (damaged)
+            rip_report_loss(ctx, {"Compressed data has a wrong checksum; parts of it may be damaged", nullptr});
     }
 
     inflater inflate;
