@@ -20,6 +20,7 @@
 #include "drunvexa/page.h"
 #include "drunvexa/pdfin/pdfinput.h"
 #include "platform/testhost.h"
+#include "rip/fonts/bytes.h"
 
 #include <gtest/gtest.h>
 
@@ -1356,8 +1357,9 @@ TEST_F(PdfPages, theThinnestLinesOfAFineMaskStay) {
     EXPECT_TRUE(pixels == renderDirectly(objects));
 }
 
-// Each pixel has eight samples of the mask in each direction, of which every fourth is set.
-TEST_F(PdfPages, aScreenInAFineMaskIsAnEvenToneOnSmoothedPages) {
+// Every fourth sample of the mask is set, and of the rows, too. A smoothed pixel has eight of them in each direction,
+// and any other four.
+TEST_F(PdfPages, aScreenInAFineMaskKeepsItsTone) {
     std::string rows;
     for (int row = 0; row < 160; ++row)
         for (int byte = 0; byte < 160; ++byte)
@@ -1371,6 +1373,8 @@ TEST_F(PdfPages, aScreenInAFineMaskIsAnEvenToneOnSmoothedPages) {
             frame->readScanLine(row.data(), row.size());
             ASSERT_EQ(std::ranges::count(row, 239), std::ssize(row)) << y;
         }
+        const std::vector<uint8_t> pixels = render(onePage(overPage + "/A Do", objects));
+        EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / double(pixels.size()), 1.0 / 16, 0.01);
     }
 }
 
@@ -1636,6 +1640,16 @@ TEST_F(PdfPages, aGroupBlendsInTheProfileOfItsPressUnlessItHasOtherInks) {
     EXPECT_NEAR(blackOf(own)[0], 103, 1);
     EXPECT_NEAR(blackOf(other + own)[0], 113, 1);
     EXPECT_EQ(blackOf(other + own)[1], 255);
+}
+
+TEST_F(PdfPages, aGrayImageHasTheColoursOfMarks) {
+    Objects objects = onePage("/Press cs .0196078 sc" + cells(0, 4) + "40 0 0 10 40 0 cm /B Do",
+                              {stream("/N 1", platform::read_bytes("/usr/share/color/icc/ghostscript/ps_gray.icc")),
+                               image(1, 1, "/BitsPerComponent 8 /ColorSpace [/ICCBased 6 0 R]", "05")});
+    const std::string place = "/ColorSpace << ";
+    objects[4].insert(objects[4].find(place) + place.size(), "/Press [/ICCBased 6 0 R] ");
+    for (const auto& ink : renderInks(objects))
+        EXPECT_EQ(ink[0], ink[7]);
 }
 
 TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
@@ -2856,6 +2870,25 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
     // Without remapping the CIDs are glyph numbers, whatever text they stand for.
     input->setRemapIdentityFonts(false);
     EXPECT_TRUE(show("<004400450070>", {composite("Arial", "/ToUnicode /Identity-H")}) == word);
+}
+
+// Some writers number the letters as they come, and call the table that holds the numbers one of characters.
+TEST_F(PdfPages, codesThatAreNoCharactersFindTheirGlyphs) {
+    constexpr size_t table = 5762, numbers = table + 10;
+    std::string program = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
+    const std::span bytes(reinterpret_cast<const uint8_t*>(program.data()), program.size());
+    const size_t cmap = rip::be32_at(bytes, program.find("cmap") + 8);
+    const std::string letter = program.substr(cmap + numbers + size_t{2} * 'H', 2);
+    program.replace(cmap, 12, std::string("\0\0\0\1\0\0\0\0\0\0\x16\x82", 12)); // Only this table is left.
+    program.replace(cmap + numbers + 2, 2, letter);
+    const auto show = [&](const std::string& code) {
+        return render(
+            onePage("BT /A 9 Tf 2 2 Td <" + code + "> Tj ET",
+                    {"<< /Type /Font /Subtype /TrueType /BaseFont /Mono /FontDescriptor << /Flags 4 /FontFile2 7 "
+                     "0 R >> >>",
+                     stream("", program)}));
+    };
+    EXPECT_TRUE(show("01") == show("48"));
 }
 
 TEST_F(PdfPages, codesThatDifferencesLeaveOutHaveTheirUsualCharacters) {
