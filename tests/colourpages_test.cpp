@@ -447,6 +447,29 @@ TEST_F(ColourPages, ImagesHaveTheColoursOfFillsWhereFullValuesAreNotWhite) {
         std::filesystem::remove(name);
 }
 
+// Samples of gray reach red, green and blue planes together, unless these have functions of their own.
+TEST_F(ColourPages, GrayImagesHaveTheColoursOfFillsOnManagedPages) {
+    PsInstance files{PS_LIBRARY};
+    for (const char* name : {"srgb.icc", "scrgb.icc", "gray.icc"})
+        std::filesystem::copy_file(std::string(PS_LIBRARY) + "/../../../data/profiles/" + name, name,
+                                   std::filesystem::copy_options::overwrite_existing);
+    const std::string marks = "0 setgray 0 0 1 1 rectfill 0.2 setgray 1 0 1 1 rectfill 0.6 setgray 2 0 1 1 rectfill 1 "
+                              "setgray 3 0 1 1 rectfill 4 1 8 [1 0 0 1 -4 0] {<003399ff>} image";
+    for (const char* output : {"srgb", "scrgb"})
+        for (const char* functions : {"", "{dup mul} {} {1 exch sub} {} setcolortransfer "})
+            for (const char* colorants : {"/Red /Green /Blue", "/Red /Green /Blue /Gold"}) {
+                const auto found = planes(files, colorants, functions + marks,
+                                          "InputGrey=%os%gray.icc;OutputRGB=%os%" + std::string(output) + ".icc");
+                for (size_t plane = 0; plane < found.size(); ++plane)
+                    for (size_t x = 0; x < 4; ++x)
+                        EXPECT_NEAR(found[plane][x], found[plane][x + 4], 1)
+                            << output << " " << functions << colorants << " " << plane << " " << x;
+                EXPECT_GT(std::abs(found[0][3] - found[0][0]), 200);
+            }
+    for (const char* name : {"srgb.icc", "scrgb.icc", "gray.icc"})
+        std::filesystem::remove(name);
+}
+
 // Pixels that hold all colorants are converted from the samples of an image, which name only some of them.
 TEST_F(ColourPages, ImagesInNamedColorantsOnManagedPages) {
     PsInstance files{PS_LIBRARY};

@@ -247,6 +247,8 @@ void CDrunInstance::throwIfCutShort() const {
         throwError(errAborted, engineErrors[interruptError - firstNamedError].text);
     if (rip::mem_was_short(m_context))
         throwError(errOutOfMemory);
+    if (m_context->work.is_spent())
+        throwError(errTooMuchWork, "what a page draws repeats without end");
 }
 
 void CDrunInstance::checkForErrors(bool strict) {

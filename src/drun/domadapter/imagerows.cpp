@@ -9,6 +9,7 @@
 #include "dom/resources/domimage.h"
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/imagearea.h"
+#include "rip/graphics/bitrows.h"
 #include "rip/graphics/image.h"
 
 #include <algorithm>
@@ -40,6 +41,23 @@ bool CRowReader::hasFirstRow() {
 
 uint32_t CRowReader::sample(size_t pixel, size_t channel) const {
     return image_sample(m_row.data(), pixel * m_channels + channel, m_bits);
+}
+
+void CRowReader::unpackBits(size_t first, size_t count, uint8_t one, uint8_t* to) const {
+    size_t i = 0;
+    const auto unpackUntil = [&](size_t end) {
+        for (; i < end; ++i)
+            to[i] = bitrow_get(m_row.data(), static_cast<int32_t>(first + i)) ? one : 0;
+    };
+    unpackUntil(std::min(count, (8 - first % 8) % 8));
+    // Eight pixels at once: each byte of the word keeps the bit of its pixel, and then gets `one` if that is set.
+    constexpr uint64_t each = 0x0101010101010101, ownBits = 0x0102040810204080;
+    for (; i + 8 <= count; i += 8) {
+        const uint64_t pixels = m_row[(first + i) / 8] * each & ownBits;
+        const uint64_t bytes = ((pixels + 0x7F * each) >> 7 & each) * one;
+        std::memcpy(to + i, &bytes, 8);
+    }
+    unpackUntil(count);
 }
 
 void CRowReader::readRow() {
@@ -130,6 +148,8 @@ void CSampleWriter::write(const CRowReader& row, size_t first, size_t count, std
         for (size_t i = 0; i < count; ++i)
             for (size_t c = 0; c < n; c += 4)
                 std::memcpy(to + i * n + c, from + i * channels + c, 4);
+    } else if (m_bits == 1 && channels == 1) {
+        row.unpackBits(first, count, 255, to);
     } else {
         const uint32_t most = (1U << m_bits) - 1;
         for (size_t i = 0; i < count; ++i)

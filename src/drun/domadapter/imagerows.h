@@ -25,6 +25,8 @@ public:
 
     const uint8_t* bytes() const { return m_row.data(); }
     uint32_t sample(size_t pixel, size_t channel) const;
+    // Writes a byte for each pixel of an image with one channel of 1 bit: 0, or `one` where the bit is set.
+    void unpackBits(size_t first, size_t count, uint8_t one, uint8_t* to) const;
     int32_t bits() const { return m_bits; }
     size_t channels() const { return m_channels; }
     bool isDamaged() const { return m_damaged; }

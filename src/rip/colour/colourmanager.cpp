@@ -310,6 +310,7 @@ rip_status colour_manager::convert_current(rip_context* ctx) {
 
 rip_status colour_manager::begin_samples(rip_context* ctx, const colour_record& c, ps_value intent, int bits) {
     image.open = false;
+    image.grays = {};
     // The current colour of an Indexed space has been looked up, but samples are still indices.
     if (c.flags & cspace_indexed)
         image.map = {};
@@ -348,6 +349,18 @@ rip_status colour_manager::begin_samples(rip_context* ctx, const colour_record& 
     return rip_status::ok;
 }
 
+void colour_manager::keep_gray(const rip_context* ctx) {
+    const bool is_rgb = image.map.way == colorant_map::to_process && !blend.family && output_family(ctx) == cspace_rgb;
+    if (!is_rgb || !image.route.transform || ctx->params.simulate_overprint)
+        return;
+    image.grays = image.route.transform->neutral_bytes();
+    if (image.grays.empty())
+        return;
+    image.colour = colour_plain(cspace_gray, -1);
+    image.colour.handled |= cspace_cie;
+    image.ncomps = 1;
+}
+
 namespace {
 
 // The transfer functions of an image's named colorants are numbered as the image has them. The plates that it is
@@ -380,7 +393,7 @@ void complement(std::vector<uint8_t>& samples) {
 
 } // namespace
 
-void colour_manager::convert_samples(rip_context* ctx, const uint8_t* samples, int bits, int64_t count) {
+void colour_manager::convert_samples(rip_context* ctx, const uint8_t* samples, int bits, int64_t count, size_t first) {
     const auto n = static_cast<size_t>(count), in_bytes = static_cast<size_t>(bits / 8);
     const auto out_bytes = static_cast<size_t>(image.bits / 8), ncomps = static_cast<size_t>(image.ncomps);
     const colorant_map& to = image.map;
@@ -391,9 +404,15 @@ void colour_manager::convert_samples(rip_context* ctx, const uint8_t* samples, i
     request.output_bits = image.bits;
     request.flags = cms_image_samples;
     request.count = count;
-    image.row.resize(n * ncomps * out_bytes);
+    image.row.resize(std::max(image.row.size(), (first + n) * ncomps * out_bytes));
+    uint8_t* const row = image.row.data() + first * ncomps * out_bytes;
+    if (!image.grays.empty()) {
+        for (size_t i = 0; i < n; ++i)
+            row[i] = image.grays[samples[i]];
+        return;
+    }
     if (to.way == colorant_map::to_process) {
-        request.output = image.row.data();
+        request.output = row;
         cms_run(ctx, image.route, request);
         return;
     }
@@ -417,15 +436,15 @@ void colour_manager::convert_samples(rip_context* ctx, const uint8_t* samples, i
         if (output < 4)
             complement(image.process); // DeviceN samples are inks
     }
-    std::fill(image.row.begin(), image.row.end(), uint8_t{0});
+    std::fill_n(row, n * ncomps * out_bytes, uint8_t{0});
     if (family)
         for (size_t x = 0; x < n; ++x)
-            std::memcpy(&image.row[x * ncomps * out_bytes], &image.process[x * output * out_bytes], output * out_bytes);
+            std::memcpy(&row[x * ncomps * out_bytes], &image.process[x * output * out_bytes], output * out_bytes);
     for (size_t i = 0; i < to.place.size(); ++i)
         if (to.place[i] < 0) {
             const slot_table* const transfer = transfer_of_colorant(*ctx->gs, i);
             for (size_t x = 0; x < n; ++x) {
-                uint8_t* const target = &image.row[(x * ncomps + static_cast<size_t>(~to.place[i])) * out_bytes];
+                uint8_t* const target = &row[(x * ncomps + static_cast<size_t>(~to.place[i])) * out_bytes];
                 const uint8_t* const source = samples + (x * sources + i) * in_bytes;
                 if (in_bytes == out_bytes)
                     std::memcpy(target, source, in_bytes);
@@ -491,6 +510,7 @@ rip_status manager_image_begin(rip_context* ctx, image_record* image, dev_node* 
         return status;
     if (!manager.image.open)
         return send_image_begin(ctx, image, node->next);
+    manager.keep_gray(ctx);
     const image_record_guard guard(*image);
     convert_record(*image, manager);
     return send_image_begin(ctx, image, node->next);
@@ -502,7 +522,13 @@ rip_status manager_image_data(rip_context* ctx, image_record* image, dev_node* n
         return in_converted_colour(ctx, node, [&] { return send_image_data(ctx, image, node->next); });
     if (!manager.image.open || !image->has_row)
         return send_image_data(ctx, image, node->next);
-    manager.convert_samples(ctx, image->row_data, image->bits, image->width);
+    // The samples beside those that are seen may be anything.
+    const auto [from, end] = image_seen_columns(ctx, image->row_place(), image->width);
+    const auto width = static_cast<size_t>(image->width), first = static_cast<size_t>(from);
+    const size_t in_bytes = static_cast<size_t>(image->ncomps) * static_cast<size_t>(image->bits / 8);
+    const size_t out_bytes = static_cast<size_t>(manager.image.ncomps) * static_cast<size_t>(manager.image.bits / 8);
+    manager.image.row.resize(std::max(manager.image.row.size(), width * out_bytes));
+    manager.convert_samples(ctx, image->row_data + first * in_bytes, image->bits, end - from, first);
     const image_record_guard guard(*image);
     convert_record(*image, manager);
     image->row_data = manager.image.row.data();

@@ -56,12 +56,15 @@ public:
         cms_route route;
         colour_record colour{}; // the colour space of the converted samples
         int bits = 8, ncomps = 0;
+        std::span<const uint8_t> grays; // If there are any, samples of gray become these and not colours.
         std::vector<uint8_t> row, gathered, process;
     } image;
     // Prepares for samples in this colour.
     rip_status begin_samples(rip_context* ctx, const colour_record& c, ps_value intent, int bits);
-    // Converts `count` pixels into image.row.
-    void convert_samples(rip_context* ctx, const uint8_t* samples, int bits, int64_t count);
+    // Lets gray samples stay gray on their way to red, green and blue planes, which then all get the same.
+    void keep_gray(const rip_context* ctx);
+    // Converts `count` pixels into image.row, where they begin at pixel `first`.
+    void convert_samples(rip_context* ctx, const uint8_t* samples, int bits, int64_t count, size_t first = 0);
 
 private:
     colorant_map map;

@@ -1,5 +1,6 @@
 #include "rip/colour/planes.h"
 
+#include "platform/vectorclones.h"
 #include "rip/colour/colour.h"
 #include "rip/graphics/gstate.h"
 
@@ -38,6 +39,12 @@ bool is_separation(const colour_record& c) { return c.flags & cspace_separation;
 bool is_devicen(const colour_record& c) { return c.flags & cspace_devicen; }
 // Overprinting leaves other plates alone, unless the writers merge anyway.
 bool leaves_plates(const gstate* gs) { return gs->overprint() && !(gs->paint_flags & paint_merge); }
+
+// Most images reach their planes through this.
+VEXA_VECTOR_CLONES void take_one_of_three(const uint8_t* in, size_t count, uint8_t* __restrict out) {
+    for (size_t i = 0; i < count; ++i)
+        out[i] = in[3 * i];
+}
 
 // Pixels with components of 1 or 2 bytes. What is done to a component is done to each of its bytes ("lane"); where
 // components are compared, the whole values count.
@@ -261,6 +268,8 @@ plane_values runs<Bytes>::plane(rip_context* ctx, const colour_record& colour, c
                 }
                 return static_cast<int>(((int64_t{light} + 1) * ink + 128) >> 8 * Bytes);
             });
+        } else if (additive && !own && Bytes == 1) {
+            take_one_of_three(in + target, static_cast<size_t>(n), out);
         } else if (additive && !own) {
             each(in + target * Bytes, n, 3, out, whole);
         } else if (additive) {

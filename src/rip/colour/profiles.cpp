@@ -13,6 +13,9 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <numeric>
+#include <type_traits>
+#include <utility>
 
 namespace rip {
 namespace {
@@ -107,7 +110,10 @@ std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
     void* handle = cmsCreateTransform(source.get(), from, destination.get(), to, key.intent, flags);
     const bool is_exact = key.samples == cms_samples::colour && inputs == 1 && destination;
     const bool makes_neutral = is_exact && key.destination->colour_space == cmsSigRgbData;
-    const auto transform = handle ? std::make_shared<const cms_transform>(handle, makes_neutral) : nullptr;
+    const auto transform = handle ? std::make_shared<cms_transform>(handle, makes_neutral) : nullptr;
+    if (transform && inputs == 1 && key.samples == cms_samples::image8)
+        transform->tabulate_bytes(
+            static_cast<size_t>(destination ? key.destination->family : key.source->link_family()));
     memory.throw_if_refused();
     return transform;
 }
@@ -231,7 +237,35 @@ void cms_name_profile(std::string_view name, const std::shared_ptr<const cms_pro
 
 cms_transform::~cms_transform() { cmsDeleteTransform(transform); }
 
+void cms_transform::tabulate_bytes(size_t channels) {
+    std::array<uint8_t, 256> bytes;
+    std::iota(bytes.begin(), bytes.end(), uint8_t{0});
+    std::vector<uint8_t> colours(bytes.size() * channels);
+    run(bytes.data(), colours.data(), bytes.size());
+    const auto is_neutral_colour = [&colours](size_t i) {
+        return colours[3 * i] == colours[3 * i + 1] && colours[3 * i] == colours[3 * i + 2];
+    };
+    if (channels == 3 && std::ranges::all_of(bytes, is_neutral_colour))
+        for (const size_t i : bytes)
+            grays.push_back(colours[3 * i]);
+    colour_of_byte = std::move(colours);
+    result_bytes = channels;
+}
+
 void cms_transform::run(const void* from, void* to, size_t pixels) const {
+    if (!colour_of_byte.empty()) {
+        const auto* in = static_cast<const uint8_t*>(from);
+        auto* out = static_cast<uint8_t*>(to);
+        const auto look_up = [&](auto bytes) {
+            for (size_t i = 0; i < pixels; ++i)
+                std::memcpy(out + i * bytes, colour_of_byte.data() + in[i] * bytes, bytes);
+        };
+        if (result_bytes == 3)
+            look_up(std::integral_constant<size_t, 3>());
+        else
+            look_up(result_bytes);
+        return;
+    }
     cmsDoTransform(transform, from, to, static_cast<cmsUInt32Number>(pixels));
     if (!is_neutral)
         return;

@@ -44,14 +44,22 @@ class cms_transform {
 public:
     // The colours that an exact transform from gray to RGB gives are made neutral, where they are so but for rounding.
     cms_transform(void* handle, bool makes_neutral) : transform(handle), is_neutral(makes_neutral) {}
+    // Prepares the 256 colours that pixels of one byte can become. Each result has this many bytes.
+    void tabulate_bytes(size_t channels);
     ~cms_transform();
     cms_transform(const cms_transform&) = delete;
     cms_transform& operator=(const cms_transform&) = delete;
     void run(const void* from, void* to, size_t pixels) const; // Many threads may call it at once.
+    // The light that each byte of gray becomes in an RGB space, where it is the same in all three channels. Otherwise
+    // this is empty.
+    std::span<const uint8_t> neutral_bytes() const { return grays; }
 
 private:
     void* const transform;
     const bool is_neutral;
+    std::vector<uint8_t> grays;
+    std::vector<uint8_t> colour_of_byte; // This is empty unless pixels are tabulated.
+    size_t result_bytes = 0;
 };
 
 struct cms_transform_key {

@@ -10,9 +10,10 @@
 #include "rip/kernel/frame.h"
 
 #include <algorithm>
-#include <bit>
+#include <array>
 #include <cmath>
 #include <cstring>
+#include <numeric>
 #include <utility>
 
 namespace rip {
@@ -62,6 +63,8 @@ private:
         return space.is_name();
     }
 };
+
+size_t slot_of(uint64_t key) { return key * 0x9E3779B97F4A7C15 >> 52; }
 
 } // namespace
 
@@ -180,25 +183,23 @@ rip_status sample_converter::begin(rip_context* ctx, const colour_record& source
     // XYZ has its dark colours close together.
     bits = (from_bits == 16 && takes16 && !reduces) || (uses_cie && cie.profile > 0) ? 16 : 8;
 
-    const auto out_bytes = static_cast<size_t>(ncomps * bits / 8);
     if (inputs == 1 && from_bits == 8) {
-        table.resize(256 * out_bytes);
-        for (size_t i = 0; i < 256; ++i) {
-            const auto byte = static_cast<uint8_t>(i);
-            convert_pixel(&byte, &table[i * out_bytes]);
-        }
-    } else if ((tint || uses_cie) && inputs * from_bits <= 64 && out_bytes <= sizeof(remembered::out)) {
+        std::array<uint8_t, 256> bytes;
+        std::iota(bytes.begin(), bytes.end(), uint8_t{0});
+        table.resize(bytes.size() * out_bytes());
+        convert_pixels(bytes.size(), bytes.data(), table.data());
+    } else if ((tint || uses_cie) && inputs * from_bits <= 64 && out_bytes() <= sizeof(remembered::out)) {
         recent.assign(4096, {});
         std::vector<uint8_t> zeros(8);
         remembered first{};
-        convert_pixel(zeros.data(), first.out);
+        convert_pixels(1, zeros.data(), first.out);
         std::fill(recent.begin(), recent.end(), first); // all stand for the key 0
     }
     return rip_status::ok;
 }
 
-void sample_converter::convert_pixel(const uint8_t* in, uint8_t* out) const {
-    float v[33], results[33];
+// Gives the components that the samples stand for. Those of an Indexed space are looked up.
+void sample_converter::read_pixel(const uint8_t* in, float* v) const {
     for (size_t i = 0; i < static_cast<size_t>(inputs); ++i) {
         uint16_t sample = in[i];
         if (input_bits == 16)
@@ -209,29 +210,67 @@ void sample_converter::convert_pixel(const uint8_t* in, uint8_t* out) const {
         const auto entry = std::clamp(static_cast<int32_t>(std::lround(v[0])), 0, last_entry);
         std::copy_n(&lookup[static_cast<size_t>(entry * base_ncomps)], base_ncomps, v);
     }
-    if (tint) {
-        std::fill_n(results, 33, 0.0F);
-        static_cast<void>((*tint)(v, results));
-        std::copy_n(results, tint->outputs, v);
+}
+
+void sample_converter::mix_inks(size_t count, const uint8_t* in) {
+    const auto from = static_cast<size_t>(tint->inputs()), to = static_cast<size_t>(tint->outputs);
+    auto& [places, samples, results, given, mixed] = waiting;
+    given.resize(count * from);
+    mixed.assign(count * to, 0);
+    for (size_t i = 0; i < count; ++i) {
+        float v[33] = {};
+        read_pixel(in + i * in_bytes(), v);
+        std::copy_n(v, from, &given[i * from]);
     }
-    if (uses_cie) {
-        cie(v, results);
-        std::copy_n(results, cie.components, v);
-    }
-    for (size_t i = 0; i < static_cast<size_t>(ncomps); ++i) {
-        const float unit = std::clamp(v[i], 0.0F, 1.0F);
-        if (bits == 8) {
-            out[i] = static_cast<uint8_t>(unit * 255 + 0.5F);
-        } else {
-            const auto sample = static_cast<uint16_t>(unit * 65535 + 0.5F);
-            std::memcpy(out + 2 * i, &sample, 2);
+    if (!failed(tint->evaluate_all(count, given.data(), mixed.data())))
+        return;
+    for (size_t i = 0; i < count; ++i) // A colour that can't be worked out spoils no others.
+        if (failed((*tint)(&given[i * from], &mixed[i * to])))
+            std::fill_n(&mixed[i * to], to, 0.0F);
+}
+
+void sample_converter::convert_pixels(size_t count, const uint8_t* in, uint8_t* out) {
+    if (tint)
+        mix_inks(count, in);
+    for (size_t pixel = 0; pixel < count; ++pixel, in += in_bytes(), out += out_bytes()) {
+        float v[33], results[33];
+        if (tint)
+            std::copy_n(&waiting.mixed[pixel * static_cast<size_t>(tint->outputs)], tint->outputs, v);
+        else
+            read_pixel(in, v);
+        if (uses_cie) {
+            cie(v, results);
+            std::copy_n(results, cie.components, v);
+        }
+        for (size_t i = 0; i < static_cast<size_t>(ncomps); ++i) {
+            const float unit = std::clamp(v[i], 0.0F, 1.0F);
+            if (bits == 8) {
+                out[i] = static_cast<uint8_t>(unit * 255 + 0.5F);
+            } else {
+                const auto sample = static_cast<uint16_t>(unit * 65535 + 0.5F);
+                std::memcpy(out + 2 * i, &sample, 2);
+            }
         }
     }
 }
 
+void sample_converter::convert_waiting(uint8_t* row) {
+    auto& [places, samples, results, given, mixed] = waiting;
+    results.resize(places.size() * out_bytes());
+    convert_pixels(places.size(), samples.data(), results.data());
+    for (size_t i = 0; i < places.size(); ++i) {
+        uint64_t key = 0;
+        std::memcpy(&key, &samples[i * in_bytes()], in_bytes());
+        remembered& slot = recent[slot_of(key)];
+        slot.key = key;
+        std::memcpy(slot.out, &results[i * out_bytes()], out_bytes());
+        std::memcpy(row + static_cast<size_t>(places[i]) * out_bytes(), slot.out, out_bytes());
+    }
+    places.clear();
+    samples.clear();
+}
+
 void sample_converter::convert(const uint8_t* samples, int64_t count, uint8_t* out) {
-    const auto in_bytes = static_cast<size_t>(inputs * input_bits / 8),
-               out_bytes = static_cast<size_t>(ncomps * bits / 8);
     if (keeps_high_bytes) {
         for (int64_t i = 0; i < count * ncomps; ++i) {
             uint16_t sample;
@@ -240,26 +279,28 @@ void sample_converter::convert(const uint8_t* samples, int64_t count, uint8_t* o
         }
         return;
     }
+    const size_t from = in_bytes(), to = out_bytes();
     if (!table.empty()) {
-        for (int64_t i = 0; i < count; ++i, out += out_bytes)
-            std::memcpy(out, &table[samples[i] * out_bytes], out_bytes);
+        for (int64_t i = 0; i < count; ++i, out += to)
+            std::memcpy(out, &table[samples[i] * to], to);
         return;
     }
-    if (recent.empty()) {
-        for (int64_t i = 0; i < count; ++i, samples += in_bytes, out += out_bytes)
-            convert_pixel(samples, out);
-        return;
-    }
-    for (int64_t i = 0; i < count; ++i, samples += in_bytes, out += out_bytes) {
+    if (recent.empty())
+        return convert_pixels(static_cast<size_t>(count), samples, out);
+    constexpr size_t most_waiting = 256;
+    for (int64_t i = 0; i < count; ++i, samples += from) {
         uint64_t key = 0;
-        std::memcpy(&key, samples, in_bytes);
-        remembered& slot = recent[key * 0x9E3779B97F4A7C15 >> 52];
-        if (slot.key != key) {
-            convert_pixel(samples, slot.out);
-            slot.key = key;
+        std::memcpy(&key, samples, from);
+        if (const remembered& slot = recent[slot_of(key)]; slot.key == key) {
+            std::memcpy(out + static_cast<size_t>(i) * to, slot.out, to);
+            continue;
         }
-        std::memcpy(out, slot.out, out_bytes);
+        waiting.places.push_back(i);
+        waiting.samples.insert(waiting.samples.end(), samples, samples + from);
+        if (waiting.places.size() == most_waiting)
+            convert_waiting(out);
     }
+    convert_waiting(out);
 }
 
 // ----- the device

@@ -43,7 +43,19 @@ private:
     };
     std::vector<remembered> recent;
 
-    void convert_pixel(const uint8_t* in, uint8_t* out) const;
+    // Those that aren't remembered wait here, since a tint transform takes many together in less time than one by one.
+    struct {
+        std::vector<int64_t> places; // in the row
+        std::vector<uint8_t> samples, results;
+        std::vector<float> given, mixed; // what the tint transform takes and gives
+    } waiting;
+
+    size_t in_bytes() const { return static_cast<size_t>(inputs * input_bits / 8); }
+    size_t out_bytes() const { return static_cast<size_t>(ncomps * bits / 8); }
+    void convert_pixels(size_t count, const uint8_t* in, uint8_t* out);
+    void mix_inks(size_t count, const uint8_t* in);
+    void read_pixel(const uint8_t* in, float* values) const;
+    void convert_waiting(uint8_t* row);
 };
 
 // Gives the base's components for each entry of an Indexed space. After `again`, the lookup procedure runs first, and

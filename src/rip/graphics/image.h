@@ -19,6 +19,7 @@ namespace rip {
 
 struct colour_record;
 struct dev_node;
+struct device_box;
 struct rip_path;
 
 enum class image_kind : uint8_t {
@@ -170,6 +171,14 @@ image_window image_visible_part(rip_context* ctx, const rip_matrix& matrix, int3
 // The same for a rendered page: the part covers the same pixels inside the clip as the whole image does.
 image_window image_rendered_part(rip_context* ctx, const image_record& image, int32_t width, int32_t height,
                                  int32_t margin, bool has_mask);
+// Finds the columns of an image row that the clip may show, counted from the first one that was delivered. A band gets
+// every row of an image that doesn't lie along its own rows, but shows few of its columns.
+struct image_columns {
+    int32_t first = 0, end = 0;
+};
+image_columns image_seen_columns(const device_box& clip, const image_row_place& place, int32_t count);
+image_columns image_seen_columns(rip_context* ctx, const image_row_place& place, int32_t count);
+
 // Returns the matrix for samples whose columns and rows are counted from `first`.
 rip_matrix image_matrix_from(rip_matrix matrix, sample_position first);
 

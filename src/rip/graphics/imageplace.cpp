@@ -99,6 +99,32 @@ image_window image_rendered_part(rip_context* ctx, const image_record& image, in
     return part;
 }
 
+image_columns image_seen_columns(rip_context* ctx, const image_row_place& place, int32_t count) {
+    path_stroke_outline(ctx, ctx->gs->clip);
+    return image_seen_columns(ctx->gs->clip->box, place, count);
+}
+
+image_columns image_seen_columns(const device_box& clip, const image_row_place& place, int32_t count) {
+    constexpr double pixels = 2, samples = 4, rows = 2; // These are seen, too, if only through rounding and smoothing.
+    const rip_matrix& m = place.matrix;
+    double first = 0, end = count;
+    const auto limit = [&](double along, double across, double origin, double low, double high) {
+        if (along == 0)
+            return;
+        const auto [near, far] =
+            std::minmax({across * (place.first.row - rows), across * (place.first.row + 1 + rows)});
+        const auto [from, to] =
+            std::minmax({(low - pixels - origin - far) / along, (high + pixels - origin - near) / along});
+        first = std::max(first, from - samples - place.first.column);
+        end = std::min(end, to + samples - place.first.column);
+    };
+    limit(m.a, m.c, m.tx, clip.x0, clip.x1);
+    limit(m.b, m.d, m.ty, clip.y0, clip.y1);
+    if (!(first < end))
+        return {};
+    return {static_cast<int32_t>(first), static_cast<int32_t>(std::ceil(end))};
+}
+
 rip_matrix image_matrix_from(rip_matrix m, sample_position first) {
     const auto x = static_cast<float>(first.column), y = static_cast<float>(first.row);
     m.tx += x * m.a + y * m.c;

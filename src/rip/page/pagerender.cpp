@@ -19,6 +19,7 @@
 #include "rip/raster/levels.h"
 #include "rip/raster/marks.h"
 #include "rip/raster/pageoutput.h"
+#include "rip/raster/writers.h"
 #include "rip/transparency/compositor.h"
 
 #include <algorithm>
@@ -169,7 +170,15 @@ rip_status follow_spots(rip_context* ctx, page_state& page, region* shape, const
     return area ? rip_status::ok : rip_status::VMerror;
 }
 
+// Counts the pixels of a mark as work.
+rip_status spend_pixels(rip_context* ctx, const page_state& page, int64_t count) {
+    constexpr uint64_t composited = 10;
+    const uint64_t price = platform::work_budget::per_pixel * (compositor_of(ctx, page) ? composited : 1);
+    return rip_spend(ctx, static_cast<uint64_t>(count) * price);
+}
+
 rip_status paint_shape(rip_context* ctx, const page_state& page, region* shape, bool stroke) {
+    RETURN_IF_FAILED(spend_pixels(ctx, page, region_pixel_count(*shape)));
     if (compositor* to = compositor_of(ctx, page)) {
         to->set_colour(ctx, stroke);
         to->fill(*shape);
@@ -381,6 +390,12 @@ struct hairline_collector {
     bool flush() {
         if (count && status == rip_status::ok) {
             const std::span<const hairline> batch(lines, std::exchange(count, 0));
+            const int64_t longest = int64_t{clip->x1} - clip->x0 + clip->y1 - clip->y0;
+            int64_t length = 0;
+            for (const hairline& l : batch)
+                length += std::min((std::abs(l.x1 - l.x0) + std::abs(l.y1 - l.y0)) >> 12, longest);
+            if (status = spend_pixels(ctx, page, length); failed(status))
+                return false;
             if (compositor* to = compositor_of(ctx, page))
                 status = cover(ctx, *to, true, [&](const band_writer& w, const solid_paint& paint) {
                     paint_hairlines(ctx, w, *clip, batch, paint);
@@ -477,6 +492,8 @@ rip_status page_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
     const mark_flags flags(ctx, page, true);
     if (sep_knockout_test(ctx, ctx->gs->colour))
         return rip_status::ok;
+    constexpr int64_t pixels_per_glyph = 100;
+    RETURN_IF_FAILED(spend_pixels(ctx, page, static_cast<int64_t>(run.size()) * pixels_per_glyph));
     if (compositor* to = compositor_of(ctx, page)) {
         const size_t together = to->knocks_out_text() ? run.size() : 1;
         for (; !run.empty(); run = run.subspan(together)) {
@@ -529,6 +546,7 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
     }
     page.image.open = true;
     page.image.clip = inside;
+    RETURN_IF_FAILED(spend_pixels(ctx, page, region_pixel_count(*inside)));
     const mark_flags flags(ctx, page, false, image);
     page.image.planes = nullptr;
     if (compositor* to = compositor_of(ctx, page)) {
@@ -647,6 +665,19 @@ rip_status image_row_to(rip_context* ctx, page_state& page, const image_record* 
                 : w->ops->image_row(ctx, w, page.image.clip, place, values, width);
 }
 
+// True if all planes get the gray samples of this image as they are. Then they are painted together.
+bool gray_fits_all(rip_context* ctx, const page_state& page, const image_record& image) {
+    const colour_record& colour = colour_of(ctx, &image);
+    const band_writer& first = *page.writers.front();
+    const auto takes_gray = [&](const band_writer* w) {
+        return w->bpp == 8 && w->invert[0] == first.invert[0] && use_of(ctx, colour, w) == plate_use::convert &&
+               colour_to_device_values(ctx, colour, image.row_data, 0, nullptr, w->colorant, w->model, 8) ==
+                   plane_values::same_as_input;
+    };
+    return image.ncomps == 1 && image.bits == 8 && !page.plate_mask && !ctx->params.simulate_overprint &&
+           std::ranges::all_of(page.writers, takes_gray);
+}
+
 // Under simulated overprint each row of an image is a mark of its own. paint() paints the row inside the image's clip.
 template<class Paint>
 rip_status paint_row_over_spots(rip_context* ctx, page_state& page, const image_record& image, Paint&& paint) {
@@ -702,12 +733,25 @@ rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node
     }
     if (!image->has_row || !covers_pixels(image->row_place()))
         return rip_status::ok;
+    const region& clip = *page.image.clip;
+    const device_box seen_box{static_cast<float>(clip.x0), static_cast<float>(clip.x1), static_cast<float>(clip.y0),
+                              static_cast<float>(clip.y1)};
+    const auto [first, end] = image_seen_columns(seen_box, image->row_place(), image->width);
+    if (first == end)
+        return rip_status::ok;
+    const image_record_guard whole_row(*image);
+    image->row_data += first * image->ncomps * (image->bits == 16 ? 2 : 1);
+    image->origin.column += first;
+    image->width = end - first;
     if (page.image.planes) {
         for (band_writer& w : *page.image.planes)
             RETURN_IF_FAILED(image_row_to(ctx, page, image, &w));
         page.composited->cover_image_row(*page.image.clip, image->row_place(), image->width);
         return rip_status::ok;
     }
+    if (gray_fits_all(ctx, page, *image))
+        return bw8_image_row_to_all(ctx, page.writers, page.image.clip, image->row_place(), image->row_data,
+                                    image->width);
     const auto paint_row = [&] {
         return each_writer(ctx, page, colour_of(ctx, image),
                            [&](band_writer* w) { return image_row_to(ctx, page, image, w); });

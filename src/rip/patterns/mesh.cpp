@@ -6,7 +6,9 @@
 //
 // Where much lies on top of each other, most of that would be painted in vain. So once a strip has been painted several
 // times over, it is begun again from the last shape to the first, and each pixel keeps its first colour.
+#include "platform/vectorclones.h"
 #include "rip/colour/sampleconverter.h"
+#include "rip/graphics/bitrows.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagerecord.h"
 #include "rip/kernel/vm.h"
@@ -16,6 +18,7 @@
 #include <array>
 #include <bit>
 #include <cstring>
+#include <limits>
 #include <span>
 #include <utility>
 
@@ -118,6 +121,49 @@ struct mesh_position {
     bool has_second = false; // Of a cell's two triangles the second comes next.
 };
 
+// One component of a triangle's colours in a row of pixels, as a function of x.
+struct component_line {
+    float in_row, by_x, low, high;
+
+    // `offset` is how far the pixel's middle lies from the corner that in_row belongs to.
+    float at(float offset) const { return std::clamp(unlimited(offset), low, high); }
+    float unlimited(float offset) const { return in_row + offset * by_x; }
+};
+
+constexpr int32_t long_run = 64; // pixels
+
+// Writes the samples of a run of pixels, with three components between 0 and 1. It does for many pixels at once what
+// sample_maker does for each. The limits are those of the samples: the compiler has vector instructions for them.
+template<class Sample>
+[[gnu::always_inline]] inline void fill_run(const component_line* lines, int32_t x, float corner, int32_t count,
+                                            uint8_t* out) {
+    constexpr auto top = static_cast<float>(std::numeric_limits<Sample>::max());
+    const auto sample = [](float share) { return static_cast<int32_t>(share * top + 0.5F); };
+    Sample planes[3][long_run], pixels[3 * long_run];
+    for (; count > 0; count -= long_run, x += long_run, out += sizeof pixels) {
+        for (int c = 0; c < 3; ++c) {
+            const component_line line = lines[c];
+            const int32_t least = sample(std::clamp(line.low, 0.0F, 1.0F)),
+                          most = sample(std::clamp(line.high, 0.0F, 1.0F));
+            for (int32_t i = 0; i < long_run; ++i)
+                planes[c][i] = static_cast<Sample>(
+                    std::max(least, std::min(most, sample(line.unlimited(static_cast<float>(x + i) + 0.5F - corner)))));
+        }
+        for (int32_t i = 0; i < long_run; ++i)
+            for (int c = 0; c < 3; ++c)
+                pixels[3 * i + c] = planes[c][i];
+        std::memcpy(out, pixels, static_cast<size_t>(std::min(count, long_run)) * 3 * sizeof(Sample));
+    }
+}
+VEXA_VECTOR_CLONES void fill_run_of_bytes(const component_line* lines, int32_t x, float corner, int32_t count,
+                                          uint8_t* out) {
+    fill_run<uint8_t>(lines, x, corner, count, out);
+}
+VEXA_VECTOR_CLONES void fill_run_of_words(const component_line* lines, int32_t x, float corner, int32_t count,
+                                          uint8_t* out) {
+    fill_run<uint16_t>(lines, x, corner, count, out);
+}
+
 class mesh_rows final : public shading_rows {
 public:
     using shading_rows::shading_rows;
@@ -140,8 +186,14 @@ private:
             if (const rip_status status = indexed_lookup_read(ctx, shading.colour, lookup); status != rip_status::ok)
                 return status;
         }
+        const page_params* page = ctx->gs->page_device;
+        if (page && page->band_granule > 1 && samples_need_conversion(ctx, shading.colour)) {
+            side = page->band_granule;
+            align_to_cells(side);
+        }
         const size_t row = static_cast<size_t>(visible.x1 - visible.x0) * maker.size() + mask_bytes();
         strip_rows = static_cast<int32_t>(std::clamp<size_t>((size_t{8} << 20) / std::max<size_t>(row, 1), 1, 4096));
+        strip_rows = (strip_rows + side - 1) / side * side;
         return rip_status::ok;
     }
 
@@ -187,7 +239,49 @@ private:
             too_many = work > most_layers * rows * width;
             return !too_many;
         });
-        return too_many ? draw_backwards() : status;
+        const rip_status drawn = too_many ? draw_backwards() : status;
+        if (side > 1 && maker.bytes == 2)
+            even_out_cells<uint16_t>();
+        else if (side > 1)
+            even_out_cells<uint8_t>();
+        return drawn;
+    }
+
+    // An output pixel of an anti-aliased page is the average of a square cell. Where the colours of a cell hardly
+    // differ, they become their average already here: the conversions to come take long for each new colour.
+    template<class Sample> void even_out_cells() {
+        constexpr int most_difference = sizeof(Sample) == 2 ? 4 * 257 : 4;
+        const auto n = static_cast<size_t>(maker.comps), cell = static_cast<size_t>(side);
+        const auto width = static_cast<size_t>(columns()), rows = static_cast<size_t>(strip_end - strip_start);
+        auto* const all = reinterpret_cast<Sample*>(samples.data());
+        std::array<Sample, max_values> average;
+        const auto is_even = [&](size_t row, size_t x) {
+            for (size_t i = 0; i < cell; ++i)
+                for (size_t k = 0; k < cell; ++k)
+                    if (!bitrow_get(masks.data() + (row + i) * mask_bytes(), static_cast<int32_t>(x + k)))
+                        return false;
+            for (size_t c = 0; c < n; ++c) {
+                int least = std::numeric_limits<Sample>::max(), most = 0;
+                size_t sum = 0;
+                for (size_t i = 0; i < cell; ++i)
+                    for (size_t k = 0; k < cell; ++k) {
+                        const int value = all[((row + i) * width + x + k) * n + c];
+                        least = std::min(least, value);
+                        most = std::max(most, value);
+                        sum += static_cast<size_t>(value);
+                    }
+                if (most - least > most_difference)
+                    return false;
+                average[c] = static_cast<Sample>((sum + cell * cell / 2) / (cell * cell));
+            }
+            return true;
+        };
+        for (size_t row = 0; row + cell <= rows; row += cell)
+            for (size_t x = 0; x + cell <= width; x += cell)
+                if (is_even(row, x))
+                    for (size_t i = 0; i < cell; ++i)
+                        for (size_t k = 0; k < cell; ++k)
+                            std::copy_n(average.data(), n, all + ((row + i) * width + x + k) * n);
     }
 
     rip_status draw_backwards() {
@@ -657,13 +751,14 @@ private:
         const int32_t y0 = std::max(strip_start, rows.first), y1 = std::min(strip_end, rows.end);
         const double area = static_cast<double>(b.x - a.x) * (c.y - a.y) - static_cast<double>(c.x - a.x) * (b.y - a.y);
         const auto n = static_cast<size_t>(values);
-        std::array<float, max_values> by_x, by_y, low_v, high_v, in_row;
+        std::array<float, max_values> by_y;
+        std::array<component_line, max_values> lines;
         for (size_t i = 0; i < n; ++i) {
             const double db = b.v[i] - a.v[i], dc = c.v[i] - a.v[i];
-            by_x[i] = area == 0 ? 0 : static_cast<float>((db * (c.y - a.y) - dc * (b.y - a.y)) / area);
+            lines[i].by_x = area == 0 ? 0 : static_cast<float>((db * (c.y - a.y) - dc * (b.y - a.y)) / area);
             by_y[i] = area == 0 ? 0 : static_cast<float>((dc * (b.x - a.x) - db * (c.x - a.x)) / area);
-            low_v[i] = std::min({a.v[i], b.v[i], c.v[i]});
-            high_v[i] = std::max({a.v[i], b.v[i], c.v[i]});
+            lines[i].low = std::min({a.v[i], b.v[i], c.v[i]});
+            lines[i].high = std::max({a.v[i], b.v[i], c.v[i]});
         }
         const size_t size = maker.size(), width = static_cast<size_t>(visible.x1 - visible.x0);
         for (int32_t y = y0; y < y1; ++y) {
@@ -696,12 +791,9 @@ private:
             if (from >= to)
                 continue;
             for (size_t i = 0; i < n; ++i)
-                in_row[i] = a.v[i] + (low_y + 0.5F - a.y) * by_y[i];
+                lines[i].in_row = a.v[i] + (low_y + 0.5F - a.y) * by_y[i];
             // Summing up steps would make a pixel's colour depend on where the clip begins.
-            const auto value_at = [&](int32_t x, size_t i) {
-                const float px = static_cast<float>(x) + 0.5F - a.x;
-                return std::clamp(in_row[i] + px * by_x[i], low_v[i], high_v[i]);
-            };
+            const auto value_at = [&](int32_t x, size_t i) { return lines[i].at(static_cast<float>(x) + 0.5F - a.x); };
             const auto paint = [&](int32_t first, int32_t end) {
                 const auto row = static_cast<size_t>(y - strip_start);
                 paint_run(masks.data() + row * mask_bytes(), first - visible.x0, end - visible.x0);
@@ -712,6 +804,17 @@ private:
                         steps.push_back(colour_ramp::step_at(value_at(x, 0), ramp->last_step()));
                     ramp->copy(steps.data(), end - first, out);
                     return;
+                }
+                const auto is_gentle = [&](const component_line& line) {
+                    constexpr float steep = 1 << 14; // A sample beside the limits must still be an integer.
+                    const auto offset = [&](int32_t x) { return static_cast<float>(x) + 0.5F - a.x; };
+                    return std::fabs(line.unlimited(offset(first))) < steep &&
+                           std::fabs(line.unlimited(offset(end + long_run))) < steep;
+                };
+                if (maker.comps == 3 && maker.has_unit_ranges && end - first >= long_run &&
+                    std::all_of(lines.begin(), lines.begin() + 3, is_gentle)) {
+                    const auto fill = maker.bytes == 1 ? fill_run_of_bytes : fill_run_of_words;
+                    return fill(lines.data(), first, a.x, end - first, out);
                 }
                 std::array<float, max_values> colour;
                 for (int32_t x = first; x < end; ++x, out += size) {
@@ -752,6 +855,7 @@ private:
     std::vector<int32_t> steps;
     std::vector<float> lookup; // An Indexed space has the components of its base here.
 
+    int32_t side = 1; // An output pixel covers this many pixels in both directions.
     int32_t strip_rows = 1, strip_start = 0, strip_end = INT32_MIN;
     std::vector<uint8_t> samples, masks;
     size_t work = 0; // This many pixels of the strip were painted, each as often as a shape covered it.

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <span>
 
 namespace rip {
 
@@ -109,11 +110,33 @@ struct sample_walk {
               static_cast<int64_t>(static_cast<uint64_t>(fixed(position_at_0)) - (static_cast<uint64_t>(first) << 32))),
           step(fixed(per_pixel)), last(count - 1) {}
     explicit sample_walk(int32_t sample) : base(int64_t{sample} << 32), step(0), last(sample) {} // everywhere
-    static int64_t fixed(double v) { return static_cast<int64_t>(std::floor(std::clamp(v, -2e9, 2e9) * 4294967296.0)); }
+    static int64_t fixed(double v) {
+        const double scaled = std::clamp(v, -2e9, 2e9) * 4294967296.0;
+        const auto whole =
+            static_cast<int64_t>(scaled); // Slanted images have many short runs, which would feel a call.
+        return whole - (static_cast<double>(whole) > scaled);
+    }
     int32_t operator()(int32_t x) const { // the sum may wrap on its way; the result doesn't
         const auto at = static_cast<int64_t>(static_cast<uint64_t>(base) +
                                              static_cast<uint64_t>(step) * static_cast<uint64_t>(int64_t{x}));
         return std::clamp(static_cast<int32_t>(at >> 32), 0, last);
+    }
+    // Calls use(x, sample) for each pixel from x0 up to x1. Only those at the ends can lie a hair beside the samples,
+    // and need the limits.
+    template<class Use> void each(int32_t x0, int32_t x1, Use&& use) const {
+        const auto position = [this](int32_t x) {
+            return static_cast<uint64_t>(base) + static_cast<uint64_t>(step) * static_cast<uint64_t>(int64_t{x});
+        };
+        const auto needs_limits = [&](int32_t x) { return position(x) >> 32 > static_cast<uint64_t>(last); };
+        int32_t x = x0, end = x1;
+        for (; x < end && needs_limits(x); ++x)
+            use(x, (*this)(x));
+        while (end > x && needs_limits(end - 1))
+            --end;
+        for (uint64_t at = position(x); x < end; ++x, at += static_cast<uint64_t>(step))
+            use(x, static_cast<int32_t>(at >> 32));
+        for (; x < x1; ++x)
+            use(x, (*this)(x));
     }
     // If each pixel from x0 up to x1 shows the sample after that of the pixel before, returns the first one, else -1.
     int32_t first_of_run(int32_t x0, int32_t x1) const {
@@ -173,10 +196,11 @@ template<class Run> void walk_image_row(const region& clip, const image_row_plac
     }
 }
 
-// Paints an image row into a plane whose pixels are whole bytes.
+// Paints an image row into a plane whose pixels are whole bytes. The copies are other planes of the same band that get
+// the same pixels.
 template<class Pixel, class Value, class Put>
 void paint_image_row(const band_writer& w, const region& clip, const image_row_place& place, int32_t count,
-                     Value&& value, Put&& put) {
+                     Value&& value, Put&& put, std::span<const band_writer* const> copies = {}) {
     using pixel = typename plane_pixel<Pixel>::type;
     constexpr bool plain = std::is_same_v<std::remove_cvref_t<Put>, plain_put>;
     const auto line_of = [&](int32_t y) { return reinterpret_cast<pixel*>(w.row(y)) + w.x_bias; };
@@ -192,8 +216,7 @@ void paint_image_row(const band_writer& w, const region& clip, const image_row_p
             for (int32_t x = x0; x < x1; ++x)
                 put(line + x, own_value(sample));
         else
-            for (int32_t x = x0; x < x1; ++x)
-                put(line + x, own_value(own_walk(x)));
+            own_walk.each(x0, x1, [&](int32_t x, int32_t i) { put(line + x, own_value(i)); });
         for (int32_t y = y1 - 2; y >= y0; --y) {
             pixel* next = line_of(y);
             if constexpr (plain)
@@ -202,6 +225,10 @@ void paint_image_row(const band_writer& w, const region& clip, const image_row_p
                 for (int32_t x = x0; x < x1; ++x)
                     put(next + x, value(walk(x)));
         }
+        for (const band_writer* copy : copies)
+            for (int32_t y = y0; y < y1; ++y)
+                std::memcpy(copy->row(y) + (copy->x_bias + x0) * sizeof(Pixel), line + x0,
+                            static_cast<size_t>(x1 - x0) * sizeof(Pixel));
     });
 }
 

@@ -58,6 +58,14 @@ rip_status path_add_mask_row(rip_context* ctx, const mask_row& mask) { return ad
 
 namespace {
 
+// Leaves out what lies beside the clip.
+mask_row seen_part(rip_context* ctx, const mask_row& mask) {
+    if (!mask.place.lies_along_axes())
+        return mask;
+    const image_columns seen = image_seen_columns(ctx, mask.place, mask.count);
+    return part_of_mask_row(mask, mask.place.first.column + seen.first, mask.place.first.column + seen.end);
+}
+
 struct mask_state {
     enum {
         runs,       // each image row in pieces: the mask's pixels are whole samples, and the next device takes that
@@ -301,7 +309,7 @@ rip_status draw_mask_row(rip_context* ctx, mask_state& state, const image_record
         image.matrix.tx = runs.tx = state.image_matrix.tx + first * state.image_matrix.c;
         image.matrix.ty = runs.ty = state.image_matrix.ty + first * state.image_matrix.d;
         const image_row_place place{given.orientation, runs, {given.mask_origin.column, 0}};
-        RETURN_IF_FAILED(path_add_mask_row(ctx, {place, given.mask_width, state.mask_row.data()}));
+        RETURN_IF_FAILED(path_add_mask_row(ctx, seen_part(ctx, {place, given.mask_width, state.mask_row.data()})));
         state.mask_row.clear();
         state.skips = !ctx->gs->has_current_point();
         if (!state.skips) {
@@ -343,7 +351,7 @@ rip_status collect_mask_rows(rip_context* ctx, mask_state& state, const image_re
         state.first_mask_row = row;
     state.next_mask_row = row + 1;
     const image_row_place place{given.orientation, state.mask_matrix, {given.mask_origin.column, row}};
-    return path_add_mask_row(ctx, {place, given.mask_width, given.mask_row_data});
+    return path_add_mask_row(ctx, seen_part(ctx, {place, given.mask_width, given.mask_row_data}));
 }
 
 // Draws the part of an image row that lies in a mask row.
@@ -362,7 +370,7 @@ rip_status draw_common_part(rip_context* ctx, mask_state& state, const image_rec
     runs.c = (to - from) * m.c;
     runs.d = (to - from) * m.d;
     const image_row_place place{given.orientation, runs, {given.mask_origin.column, 0}};
-    const mask_row bits{place, given.mask_width, mask.data.data()};
+    const mask_row bits = seen_part(ctx, {place, given.mask_width, mask.data.data()});
     state.image.row_data = row.data.data();
     // The row covers its neighbours, too, so that it leaves no pixel of the clip out.
     if (place.lies_along_axes() && next->flags & dev_takes_regions && ctx->gs->clip->region)

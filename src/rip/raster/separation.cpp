@@ -70,6 +70,19 @@ template<class Pixel> struct separation {
 
 } // namespace
 
+rip_status bw8_image_row_to_all(rip_context* ctx, std::span<band_writer* const> planes, region* clip,
+                                const image_row_place& place, const uint8_t* samples, int32_t count) {
+    const band_writer& first = *planes[0];
+    const region* inside = bw_clipped(ctx, &first, clip, clip);
+    if (!inside)
+        return rip_status::VMerror;
+    const auto invert = static_cast<uint8_t>(first.invert[0]);
+    paint_image_row<uint8_t>(
+        first, *inside, place, count, [=](int32_t i) { return static_cast<uint8_t>(samples[i] ^ invert); }, plain_put{},
+        planes.subspan(1));
+    return rip_status::ok;
+}
+
 rip_status bw8_open(rip_context*, band_writer* w) { return separation<uint8_t>::open(w); }
 rip_status bw16_open(rip_context*, band_writer* w) { return separation<uint16_t>::open(w); }
 

@@ -577,6 +577,12 @@ rip_status compositor::end_group(rip_context* ctx, int32_t id) {
     if (!ended.has_layer)
         return rip_status::ok;
     const std::unique_ptr<layer> group = pop_layer();
+    // Each place for a tile was made ready, and each tile that has marks is composited once more.
+    constexpr uint64_t per_place = 4, per_tile = uint64_t{10} * blend_run * platform::work_budget::per_pixel;
+    const pixel_box& box = group->box;
+    const auto places = static_cast<uint64_t>((int64_t{box.x1} - box.x0) / blend_run + 1) *
+                        static_cast<uint64_t>(std::max(box.y1 - box.y0, 0));
+    RETURN_IF_FAILED(rip_spend(ctx, per_place * places + per_tile * group->tiles().size()));
     rip_status status = use_space(ctx);
     if (failed(status))
         return status;
@@ -931,7 +937,7 @@ rip_status compositor::control(rip_context* ctx, const control_request& request)
         return begin_group(ctx, *request.as<control::group_begin>(), open_spaces.innermost().is_page,
                            open_spaces.innermost().has_own_space);
     case control::group_end:
-        return end_group(ctx, request.data ? *request.as<control::group_end>() : 0);
+        return end_group(ctx, *request.as<control::group_end>());
     case control::softmasked_image:
         return masked_image(ctx, *request.as<control::softmasked_image>());
     case control::cells_begin:
@@ -1137,8 +1143,10 @@ std::vector<band_writer>& compositor::begin_image(const rip_context* ctx) {
 }
 
 void compositor::cover_image_row(const region& clip, const image_row_place& place, int32_t count) {
-    paint_image_row<uint8_t>(
-        cover, clip, place, count, [](int32_t) { return uint8_t{255}; }, plain_put{});
+    walk_image_row(clip, place, count, [this](int32_t x0, int32_t x1, int32_t y0, int32_t y1, const sample_walk&) {
+        for (int32_t y = y0; y < y1; ++y)
+            std::memset(cover.row(y) + cover.x_bias + x0, 255, static_cast<size_t>(x1 - x0));
+    });
 }
 
 // A run of the image's pixels that lies in one tile.
