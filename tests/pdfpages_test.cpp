@@ -2216,7 +2216,7 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {image(1, 1, "/BitsPerComponent 8 /ColorSpace [/ICCBased 7 0 R]", "FF0000"),
           stream("/N 3 /Filter /FlateDecode", "\x78\1\7")},
          "RRRRRRRR",
-         "Compressed data is damaged"},
+         "1 colour profile is damaged"},
         {"an image whose palette has lost its profile",
          "q" + overPage + "/A Do Q",
          {image(1, 1, "/BitsPerComponent 8 /ColorSpace [/Indexed [/ICCBased 99 0 R] 0 <FF0000>]", "00")},
