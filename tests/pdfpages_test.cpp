@@ -1357,8 +1357,9 @@ TEST_F(PdfPages, theThinnestLinesOfAFineMaskStay) {
     EXPECT_TRUE(pixels == renderDirectly(objects));
 }
 
-// Each pixel has eight samples of the mask in each direction, of which every fourth is set.
-TEST_F(PdfPages, aScreenInAFineMaskIsAnEvenToneOnSmoothedPages) {
+// Every fourth sample of the mask is set, and of the rows, too. A smoothed pixel has eight of them in each direction,
+// and any other four.
+TEST_F(PdfPages, aScreenInAFineMaskKeepsItsTone) {
     std::string rows;
     for (int row = 0; row < 160; ++row)
         for (int byte = 0; byte < 160; ++byte)
@@ -1372,6 +1373,8 @@ TEST_F(PdfPages, aScreenInAFineMaskIsAnEvenToneOnSmoothedPages) {
             frame->readScanLine(row.data(), row.size());
             ASSERT_EQ(std::ranges::count(row, 239), std::ssize(row)) << y;
         }
+        const std::vector<uint8_t> pixels = render(onePage(overPage + "/A Do", objects));
+        EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / double(pixels.size()), 1.0 / 16, 0.01);
     }
 }
 
@@ -1637,6 +1640,16 @@ TEST_F(PdfPages, aGroupBlendsInTheProfileOfItsPressUnlessItHasOtherInks) {
     EXPECT_NEAR(blackOf(own)[0], 103, 1);
     EXPECT_NEAR(blackOf(other + own)[0], 113, 1);
     EXPECT_EQ(blackOf(other + own)[1], 255);
+}
+
+TEST_F(PdfPages, aGrayImageHasTheColoursOfMarks) {
+    Objects objects = onePage("/Press cs .0196078 sc" + cells(0, 4) + "40 0 0 10 40 0 cm /B Do",
+                              {stream("/N 1", platform::read_bytes("/usr/share/color/icc/ghostscript/ps_gray.icc")),
+                               image(1, 1, "/BitsPerComponent 8 /ColorSpace [/ICCBased 6 0 R]", "05")});
+    const std::string place = "/ColorSpace << ";
+    objects[4].insert(objects[4].find(place) + place.size(), "/Press [/ICCBased 6 0 R] ");
+    for (const auto& ink : renderInks(objects))
+        EXPECT_EQ(ink[0], ink[7]);
 }
 
 TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {

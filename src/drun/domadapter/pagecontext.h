@@ -23,6 +23,7 @@
 namespace DIZ {
 
 struct COutputState;
+class CPageFacts;
 
 // This is a colour space as the engine has it: a name or an array.
 struct CEngineColorSpace {
@@ -54,6 +55,7 @@ struct CPageContext : rip::dom_globals {
     // It tells which layers show. Without it all do.
     std::function<bool(const DrunVexa::IOptionalContentDetails&)> isVisible;
     shared_ptr<IDOMColorSpace> targetSpace; // The page is rendered into this space.
+    std::shared_ptr<CPageFacts> facts;      // The page is rendered with these.
     // If true, ICC spaces with the target's component count aren't replaced by device spaces.
     bool keepICCSpaces = false;
     bool preserveBlackText = false, preserveBlackGraphics = false;
@@ -123,8 +125,6 @@ struct CPageContext : rip::dom_globals {
         // The values tell whether a pattern's cell has transparency of its own, a masked image, or patterns.
         std::map<shared_ptr<IDOMNode>, bool> translucentCells, cellsWithMaskedImages, cellsWithPatterns;
         std::map<const IDOMNode*, bool> groupsWithOtherInks; // than those of their own space
-        // These images are known by their source's hash and their size.
-        std::unordered_map<uint64_t, shared_ptr<IRCObject>> resizedMasks;
     };
     CFindings findings;
 };
