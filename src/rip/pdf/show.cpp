@@ -1,22 +1,16 @@
 // Tf, and the operators that show text: Tj, TJ, ' and ".
 #include "rip/fonts/glyphdevices.h"
-#include "rip/fonts/glyphmarkers.h"
 #include "rip/fonts/operators.h"
 #include "rip/fonts/textrun.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/kernel/numbers.h"
-#include "rip/kernel/task.h"
 #include "rip/kernel/vm.h"
-#include "rip/pdf/bitmapglyphs.h"
 #include "rip/pdf/devicetext.h"
 #include "rip/pdf/fonts.h"
 #include "rip/pdf/operators.h"
 
-#include <algorithm>
 #include <cstdlib>
-#include <memory>
-#include <optional>
 #include <utility>
 
 namespace rip {
