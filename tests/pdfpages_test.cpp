@@ -1411,6 +1411,21 @@ TEST_F(PdfPages, aScreenInAFineMaskKeepsItsTone) {
     }
 }
 
+// The line covers two fifths of its pixels, which isn't a whole number of the sixteen that are painted for each.
+TEST_F(PdfPages, aLineInAFineMaskIsEvenOnSmoothedPages) {
+    constexpr size_t rowDigits = 1280 / 4;
+    const std::string rows =
+        std::string(60 * rowDigits, '0') + std::string(3 * rowDigits, 'F') + std::string((150 - 63) * rowDigits, '0');
+    const Objects objects =
+        onePage(overPage + "/A Do", {image(1280, 150, "/ImageMask true /BitsPerComponent 1 /Decode [1 0]", rows)});
+    const auto content = open(PdfText(objects).withTable())->getPage(0)->getContent();
+    const auto frame = renderer->renderAntiAliased(content, 144, 3)->getImageFrame(root.get());
+    std::vector<uint8_t> row(frame->getRowBytes());
+    for (uint32_t y = 0; y <= 8; ++y)
+        frame->readScanLine(row.data(), row.size());
+    EXPECT_EQ(std::ranges::count(row, 159), std::ssize(row));
+}
+
 // Profiles have their own ideas of black, so these functions act where colours aren't managed.
 TEST_F(PdfPages, blackIsGeneratedAndUndercolourRemovedAsThePageSays) {
     const auto functions = [](const std::string& black, const std::string& removed) {
