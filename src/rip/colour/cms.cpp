@@ -194,6 +194,8 @@ void convert_plainly(rip_context* ctx, const cms_route& route, const cms_convert
 }
 
 constexpr int64_t chunk_pixels = 1024;
+// An image of so few pixels is converted as single colours are.
+constexpr int64_t few_pixels = 4096;
 constexpr size_t most_channels = 16;
 
 // The exact transform for single colours is slow, and groups that are converted pixel by pixel repeat their colours.
@@ -347,9 +349,10 @@ rip_status cms_find_route(rip_context* ctx, cms_profile_table& table, const cms_
     cms_transform_key key;
     key.intent = intent_of(ctx, r.intent);
     key.black_point = table.black_point;
-    if (images)
-        key.samples = r.source_bits == 8 && r.output_bits == 8 && !route.grey_as_black ? cms_samples::image8
-                                                                                       : cms_samples::image16;
+    const bool is_small = r.count > 0 && r.count <= few_pixels && family > 1;
+    route.takes_bytes = images && r.source_bits == 8 && r.output_bits == 8 && !route.grey_as_black && !is_small;
+    if (images && !is_small)
+        key.samples = route.takes_bytes ? cms_samples::image8 : cms_samples::image16;
     if (const cms_profile_entry* link = link_between(table, from, to)) {
         key.source = link->profile;
     } else {
@@ -375,8 +378,7 @@ void cms_run(rip_context* ctx, const cms_route& route, const cms_convert_request
         copy_samples(r, static_cast<size_t>(r.count) * static_cast<size_t>(route.from));
         return;
     }
-    if (route.kind == cms_route::through_profiles && r.flags & cms_image_samples && r.source_bits == 8 &&
-        r.output_bits == 8 && !route.grey_as_black && r.source != r.output) {
+    if (route.kind == cms_route::through_profiles && route.takes_bytes && r.source != r.output) {
         route.transform->run(r.source, r.output, static_cast<size_t>(r.count));
         return;
     }

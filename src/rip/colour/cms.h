@@ -92,7 +92,7 @@ struct cms_convert_request {
     int32_t output_bits;
     int32_t chosen_output_family; // filled in
     uint32_t flags;               // cms_convert_flags
-    int64_t count;                // the number of pixels
+    int64_t count;                // the number of pixels; for a route, those of the whole image, or 0 if it isn't known
 };
 
 // A route tells how a request is carried out, so that all rows of an image can share the decision. Where a profile is
@@ -101,6 +101,7 @@ struct cms_route {
     enum kind_t : uint8_t { copy, plain, through_profiles } kind = plain;
     bool grey_as_black = false; // Grey goes into a CMYK profile as its black.
     bool inks_in = false, inks_out = false;
+    bool takes_bytes = false; // The transform is one for pixels of bytes, not of 16 bits.
     int32_t from = 0, to = 0; // channels of a pixel
     int32_t output_profile = -1;
     std::shared_ptr<const cms_transform> transform;

@@ -8,6 +8,9 @@
 
 namespace rip {
 
+inline bool is_separation(const colour_record& c) { return c.flags & cspace_separation; }
+inline bool is_devicen(const colour_record& c) { return c.flags & cspace_devicen; }
+
 // Takes the operands of setcolor from the top of the stack. They stay there after an error.
 rip_status colour_set_components(rip_context* ctx, colour_record& colour, bool overprint, bool overprint_mode);
 rip_status colour_set_indexed(rip_context* ctx, colour_record& colour, int64_t index, bool overprint,

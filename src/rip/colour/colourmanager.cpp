@@ -308,7 +308,8 @@ rip_status colour_manager::convert_current(rip_context* ctx) {
 
 // ----- samples
 
-rip_status colour_manager::begin_samples(rip_context* ctx, const colour_record& c, ps_value intent, int bits) {
+rip_status colour_manager::begin_samples(rip_context* ctx, const colour_record& c, ps_value intent, int bits,
+                                         int64_t pixels) {
     image.open = false;
     image.grays = {};
     // The current colour of an Indexed space has been looked up, but samples are still indices.
@@ -331,6 +332,7 @@ rip_status colour_manager::begin_samples(rip_context* ctx, const colour_record& 
         request.output_family = output;
         request.output_profile = output_profile();
         request.flags = cms_image_samples;
+        request.count = pixels;
         if (const rip_status status = cms_find_route(ctx, table, request, image.route); failed(status))
             return status;
         if (image.map.way == colorant_map::to_process && image.route.kind != cms_route::through_profiles)
@@ -505,7 +507,8 @@ rip_status manager_image_begin(rip_context* ctx, image_record* image, dev_node* 
     manager.image.open = false;
     if (image->kind == image_kind::stencil || !image->colour)
         return in_converted_colour(ctx, node, [&] { return send_image_begin(ctx, image, node->next); });
-    if (const rip_status status = manager.begin_samples(ctx, *image->colour, image->intent, image->bits);
+    if (const rip_status status = manager.begin_samples(ctx, *image->colour, image->intent, image->bits,
+                                                        int64_t{image->width0} * image->height0);
         failed(status))
         return status;
     if (!manager.image.open)
@@ -546,7 +549,7 @@ rip_status convert_blend(rip_context* ctx, const blend_params& params, dev_node*
     const auto forward = [&](const blend_params& blend) {
         return shaped ? send_blend_shaped(ctx, blend, node->next) : send_blend(ctx, blend, node->next);
     };
-    if (const rip_status status = manager.begin_samples(ctx, *params.colour, {}, params.bits); failed(status))
+    if (const rip_status status = manager.begin_samples(ctx, *params.colour, {}, params.bits, 0); failed(status))
         return status;
     if (!std::exchange(manager.image.open, false))
         return forward(params);

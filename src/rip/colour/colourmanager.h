@@ -60,7 +60,7 @@ public:
         std::vector<uint8_t> row, gathered, process;
     } image;
     // Prepares for samples in this colour.
-    rip_status begin_samples(rip_context* ctx, const colour_record& c, ps_value intent, int bits);
+    rip_status begin_samples(rip_context* ctx, const colour_record& c, ps_value intent, int bits, int64_t pixels);
     // Lets gray samples stay gray on their way to red, green and blue planes, which then all get the same.
     void keep_gray(const rip_context* ctx);
     // Converts `count` pixels into image.row, where they begin at pixel `first`.

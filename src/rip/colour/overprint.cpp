@@ -1,5 +1,6 @@
 #include "rip/colour/overprint.h"
 
+#include "rip/colour/colourinternal.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagerecord.h"
 
@@ -19,8 +20,6 @@ constexpr bool has_ink(uint16_t level) { return level < 0xFD00; }
 
 using cmyk_levels = std::array<uint16_t, 4>;
 
-bool is_separation(const colour_record& c) { return c.flags & cspace_separation; }
-bool is_devicen(const colour_record& c) { return c.flags & cspace_devicen; }
 bool is_plain(const colour_record& c, uint32_t space) {
     return !(c.flags & (cspace_separation | cspace_devicen | cspace_cie)) && (c.flags & cspace_ncomps) == space;
 }

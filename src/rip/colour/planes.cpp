@@ -1,7 +1,7 @@
 #include "rip/colour/planes.h"
 
 #include "platform/vectorclones.h"
-#include "rip/colour/colour.h"
+#include "rip/colour/colourinternal.h"
 #include "rip/graphics/gstate.h"
 
 #include <algorithm>
@@ -35,8 +35,6 @@ struct state_tables {
 // Removed from the other inks where this much black is generated.
 int removal(table undercolor, int black) { return undercolor ? 2 * undercolor[black] - 256 : black; }
 
-bool is_separation(const colour_record& c) { return c.flags & cspace_separation; }
-bool is_devicen(const colour_record& c) { return c.flags & cspace_devicen; }
 // Overprinting leaves other plates alone, unless the writers merge anyway.
 bool leaves_plates(const gstate* gs) { return gs->overprint() && !(gs->paint_flags & paint_merge); }
 

@@ -2,6 +2,7 @@
 
 #include "platform/environment.h"
 #include "platform/lcmsmemory.h"
+#include "rip/colour/colourgrid.h"
 
 #include <lcms2.h>
 
@@ -61,25 +62,64 @@ lcms_handle open(const cms_profile& profile, cms_black_point black_point) {
     return handle;
 }
 
+uint16_t lightest_sample(const cms_profile& profile) {
+    return profile.family > 3 || profile.colour_space == cmsSigCmyData ? 0 : 0xFFFF;
+}
+
+std::shared_ptr<const cms_transform> exact_transform(cms_transform_key key) {
+    key.samples = cms_samples::colour;
+    return cms_find_transform(key);
+}
+
 // Is the lightest value of the source's family far from white, as in a space of brightness and two colour differences?
 bool has_coloured_end(const cms_transform_key& key) {
     if (key.source->colour_space == cmsSigLabData || key.destination->colour_space == cmsSigLabData)
         return false;
-    const auto is_ink = [](const cms_profile& profile) {
-        return profile.family > 3 || profile.colour_space == cmsSigCmyData;
-    };
-    cms_transform_key exact = key;
-    exact.samples = cms_samples::colour;
-    const std::shared_ptr<const cms_transform> transform = cms_find_transform(exact);
+    const std::shared_ptr<const cms_transform> transform = exact_transform(key);
     if (!transform)
         return false;
     std::array<uint16_t, cmsMAXCHANNELS> end, result{};
-    end.fill(is_ink(*key.source) ? 0 : 0xFFFF);
+    end.fill(lightest_sample(*key.source));
     transform->run(end.data(), result.data(), 1);
     constexpr int far = 0x1000;
-    const int white = is_ink(*key.destination) ? 0 : 0xFFFF;
+    const int white = lightest_sample(*key.destination);
     return std::any_of(result.begin(), result.begin() + key.destination->family,
                        [white](uint16_t value) { return std::abs(value - white) > far; });
+}
+
+// Profiles of curves and a matrix alone need no table.
+bool is_formula(void* profile, cmsTagSignature table) {
+    return cmsIsMatrixShaper(profile) && !cmsIsTag(profile, table);
+}
+
+// Between two formulas the library converts bytes well and quickly. Other images of few channels go through a grid.
+bool takes_grid(const cms_transform_key& key, void* source, void* destination) {
+    if (!destination || key.samples == cms_samples::colour || key.source->colour_space == cmsSigXYZData ||
+        !colour_grid::fits(key.source->family, key.destination->family))
+        return false;
+    return key.samples == cms_samples::image16 || !is_formula(source, cmsSigAToB0Tag) ||
+           !is_formula(destination, cmsSigBToA0Tag);
+}
+
+std::shared_ptr<const cms_transform> make_grid(const cms_transform_key& key) {
+    std::shared_ptr<const cms_transform> exact = exact_transform(key);
+    if (!exact)
+        return nullptr;
+    // White that is not quite clean would get scattered dots of ink.
+    const bool keeps_white = key.intent != INTENT_ABSOLUTE_COLORIMETRIC && key.source->colour_space != cmsSigLabData &&
+                             key.destination->colour_space != cmsSigLabData && !has_coloured_end(key);
+    const int32_t inputs = key.source->family;
+    const auto convert = [exact = std::move(exact), keeps_white, inputs, lightest = lightest_sample(*key.source),
+                          white = lightest_sample(*key.destination)](const colour_grid::samples& from) {
+        colour_grid::samples to{};
+        if (keeps_white && std::all_of(from.begin(), from.begin() + inputs, [=](uint16_t v) { return v == lightest; }))
+            to.fill(white);
+        else
+            exact->run(from.data(), to.data(), 1);
+        return to;
+    };
+    return std::make_shared<cms_transform>(std::make_unique<colour_grid>(inputs, key.destination->family, convert),
+                                           key.samples);
 }
 
 std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
@@ -90,6 +130,8 @@ std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
         memory.throw_if_refused();
         return nullptr;
     }
+    if (takes_grid(key, source.get(), destination.get()))
+        return make_grid(key);
     uint32_t flags = key.black_point == cms_black_point::on ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
     const int32_t inputs = key.source->family;
     const bool is_tabulated = inputs == 1 && key.samples == cms_samples::image8;
@@ -234,7 +276,13 @@ void cms_name_profile(std::string_view name, const std::shared_ptr<const cms_pro
                       [](const auto& entry) { return entry.second ? entry.second->data.size() : 0; });
 }
 
-cms_transform::~cms_transform() { cmsDeleteTransform(transform); }
+cms_transform::cms_transform(void* handle, bool makes_neutral) : transform(handle), is_neutral(makes_neutral) {}
+cms_transform::cms_transform(std::unique_ptr<const colour_grid> through, cms_samples samples)
+    : grid(std::move(through)), takes_bytes(samples == cms_samples::image8) {}
+cms_transform::~cms_transform() {
+    if (transform)
+        cmsDeleteTransform(transform);
+}
 
 void cms_transform::tabulate_bytes(size_t channels) {
     std::array<uint8_t, 256> bytes;
@@ -256,6 +304,13 @@ void cms_transform::tabulate_bytes(size_t channels) {
 }
 
 void cms_transform::run(const void* from, void* to, size_t pixels) const {
+    if (grid) {
+        if (takes_bytes)
+            grid->run(static_cast<const uint8_t*>(from), static_cast<uint8_t*>(to), pixels);
+        else
+            grid->run(static_cast<const uint16_t*>(from), static_cast<uint16_t*>(to), pixels);
+        return;
+    }
     if (!colour_of_byte.empty()) {
         const auto* in = static_cast<const uint8_t*>(from);
         auto* out = static_cast<uint8_t*>(to);

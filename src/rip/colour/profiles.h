@@ -12,6 +12,8 @@
 
 namespace rip {
 
+class colour_grid;
+
 class cms_profile {
 public:
     uint32_t device_class, colour_space, pcs; // ICC signatures
@@ -35,7 +37,7 @@ void cms_name_profile(std::string_view name, const std::shared_ptr<const cms_pro
 // ink in CMYK, and more light in RGB.
 enum class cms_samples : uint8_t {
     colour, // Single 16-bit colours are converted exactly, with no table to be built first.
-    image8, // The many pixels of images go through a precomputed table.
+    image8, // The many pixels of images go through a table or a grid.
     image16,
 };
 enum class cms_black_point : uint8_t { by_profile, off, on };
@@ -43,7 +45,8 @@ enum class cms_black_point : uint8_t { by_profile, off, on };
 class cms_transform {
 public:
     // The colours that an exact transform from gray to RGB gives are made neutral, where they are so but for rounding.
-    cms_transform(void* handle, bool makes_neutral) : transform(handle), is_neutral(makes_neutral) {}
+    cms_transform(void* handle, bool makes_neutral);
+    cms_transform(std::unique_ptr<const colour_grid> through, cms_samples samples);
     // Prepares the 256 colours that pixels of one byte can become, each of which then has this many bytes. Until then
     // the transform is one for single colours.
     void tabulate_bytes(size_t channels);
@@ -56,8 +59,10 @@ public:
     std::span<const uint8_t> neutral_bytes() const { return grays; }
 
 private:
-    void* const transform;
-    const bool is_neutral;
+    void* const transform = nullptr; // This is null where there is a grid.
+    const bool is_neutral = false;
+    const std::unique_ptr<const colour_grid> grid;
+    const bool takes_bytes = false;
     std::vector<uint8_t> grays;
     std::vector<uint8_t> colour_of_byte; // This is empty unless pixels are tabulated.
     size_t result_bytes = 0;

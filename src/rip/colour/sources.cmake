@@ -8,6 +8,7 @@ rip_folder(colour
     cms.cpp
     cmssetup.cpp
     colour.cpp
+    colourgrid.cpp
     colourmanager.cpp
     colourops.cpp
     halftone.cpp
@@ -26,6 +27,7 @@ rip_folder(colour
     transferops.cpp
     values.cpp
   TESTS
+    colourgrid_test.cpp
     planes_test.cpp
     screens_test.cpp
   LIBS
