@@ -247,6 +247,8 @@ void CDrunInstance::throwIfCutShort() const {
         throwError(errAborted, engineErrors[interruptError - firstNamedError].text);
     if (rip::mem_was_short(m_context))
         throwError(errOutOfMemory);
+    if (rip::mem_was_excessive(m_context))
+        throwError(errTooMuchWork, "a few bytes unpack without end");
 }
 
 void CDrunInstance::checkForErrors(bool strict) {

@@ -3,6 +3,7 @@
 
 #include "rip/kernel/context.h"
 #include "rip/kernel/fileglobals.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 
@@ -142,6 +143,11 @@ file_step ps_file_fill(rip_context* ctx, ps_file* file) {
             step = f->fill(ctx);
         } catch (const std::bad_alloc&) {
             step = out_of_memory(ctx, f);
+        }
+        if (f->kind == file_kind::decoder && filter_unpacks_without_end(*f)) {
+            mem_note_excess(ctx);
+            f->take(f->avail);
+            return f->fail(ctx, "Data unpack without end");
         }
         if (step == file_step::ready && f->avail <= 0)
             step = file_step::end; // a promise not kept must not become an endless loop

@@ -67,6 +67,24 @@ file_step decode_filter::fill(rip_context* ctx) {
     return step;
 }
 
+// One filter makes no more than some thousand bytes of one. But where several are nested, five bytes can stand for more
+// than can ever be read.
+bool filter_unpacks_without_end(const file_body& file) {
+    constexpr int64_t room_at_first = int64_t{1} << 30, room_per_byte = 3000;
+    int unpackers = 0;
+    int64_t made = 0, read = 0;
+    for (const file_body* f = &file; f->kind == file_kind::decoder && ps_is_file(f->underlying);) {
+        const file_body* const source = ps_as_file(f->underlying)->body;
+        if (f->name == "FlateDecode"_n || f->name == "LZWDecode"_n || f->name == "RunLengthDecode"_n) {
+            ++unpackers;
+            made += f->position();
+            read = source->position();
+        }
+        f = source;
+    }
+    return unpackers > 1 && made > room_at_first + std::min<int64_t>(read, INT32_MAX) * room_per_byte;
+}
+
 file_step decode_filter::close(rip_context*, bool) {
     avail = 0;
     at_end = true;
