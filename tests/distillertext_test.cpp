@@ -3,7 +3,6 @@
 #include "platform/testhost.h"
 #include "psinstance.h"
 #include "rip/kernel/context.h"
-#include "rip/kernel/losses.h"
 
 #include <gtest/gtest.h>
 
@@ -39,17 +38,14 @@ const std::string squares = R"(
 
 // Each glyph shows the one before it twice.
 TEST(DistillerText, glyphsWithinGlyphsComeToAnEnd) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
     PsInstance instance({}, "%lib%distinit.ps");
-    instance.context->config->loss = [](rip::rip_context* ctx, const rip::rip_loss& kind, const char*, size_t) {
-        static_cast<PsInstance*>(ctx->config->host)->output += kind.one;
-    };
-    EXPECT_TRUE(instance.runJob(R"(
+    instance.runJob(R"(
         /T << /FontType 3 /FontMatrix [0.01 0 0 0.01 0 0] /FontBBox [0 0 99 99] /Encoding StandardEncoding
             /BuildChar { exch pop 99 0 setcharwidth dup 65 eq { pop 0 0 9 9 rectfill } {
                 1 sub 1 string dup 0 4 -1 roll put 0 0 moveto /T 99 selectfont dup show show } ifelse } >> definefont pop
-        /T 9 selectfont 9 9 moveto (z) show showpage)"));
-    EXPECT_EQ(instance.takeOutput(), rip::loss_nesting.one);
-    EXPECT_EQ(PDFFile(instance.readFile("%diz%out.pdf")).run("qpdf --show-npages $F"), "1\n");
+        /T 9 selectfont 9 9 moveto (z) show showpage)");
+    EXPECT_TRUE(instance.context->work.is_spent());
 }
 
 TEST(DistillerText, showsJoinOnALine) {

@@ -676,6 +676,10 @@ TEST_F(PDFOutputText, whatMayNotBeWrittenIsRefused) {
     for (const auto& c : cases)
         EXPECT_PRED_FORMAT2(IsSubstring, c.failure,
                             failureOf(documentOf({"BT " + c.content + " ET"}, c.program), c.settings));
+    std::string unheardOf = documentOf({"BT /C 9 Tf <0003> Tj ET"});
+    unheardOf.replace(unheardOf.find("(Identity)"), 10,
+                      "(Plots)   "); // No reader knows the characters of this collection.
+    EXPECT_PRED_FORMAT2(IsSubstring, "Unable to generate Unicode", failureOf(unheardOf, {{"preset", "PDF/A-2u"}}));
     // A glyph that nobody sees is left out instead.
     EXPECT_EQ(fontsOf(write(open(documentOf({"0 0 1 1 re W n BT /S 9 Tf 50 50 Td <01> Tj ET"})), blocking)), "");
     const std::string simple = documentOf({"BT /S 9 Tf (a) Tj ET"}, restricted);

@@ -8,6 +8,7 @@
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
 #include "controller/losses.h"
+#include "controller/testerrors.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/nodes/dompage.h"
 #include "dom/resources/domiccprofile.h"
@@ -19,6 +20,7 @@
 #include "drunvexa/page.h"
 #include "drunvexa/pdfin/pdfinput.h"
 #include "platform/testhost.h"
+#include "rip/fonts/bytes.h"
 
 #include <gtest/gtest.h>
 
@@ -122,6 +124,12 @@ protected:
     }
     std::vector<uint8_t> render(const Objects& objects) {
         return render(*open(PdfText(objects).withTable())->getPage(0));
+    }
+
+    // The page would take years to draw. It fails, and no part of it is taken for the whole.
+    void expectTooMuchWork(const Objects& objects, const char* what) {
+        const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
+        EXPECT_EQ(errorOf([&] { render(objects); }), errTooMuchWork) << what;
     }
 
     // Cyan, magenta, yellow and black, with a pixel for each cell.
@@ -1349,8 +1357,9 @@ TEST_F(PdfPages, theThinnestLinesOfAFineMaskStay) {
     EXPECT_TRUE(pixels == renderDirectly(objects));
 }
 
-// Each pixel has eight samples of the mask in each direction, of which every fourth is set.
-TEST_F(PdfPages, aScreenInAFineMaskIsAnEvenToneOnSmoothedPages) {
+// Every fourth sample of the mask is set, and of the rows, too. A smoothed pixel has eight of them in each direction,
+// and any other four.
+TEST_F(PdfPages, aScreenInAFineMaskKeepsItsTone) {
     std::string rows;
     for (int row = 0; row < 160; ++row)
         for (int byte = 0; byte < 160; ++byte)
@@ -1364,6 +1373,8 @@ TEST_F(PdfPages, aScreenInAFineMaskIsAnEvenToneOnSmoothedPages) {
             frame->readScanLine(row.data(), row.size());
             ASSERT_EQ(std::ranges::count(row, 239), std::ssize(row)) << y;
         }
+        const std::vector<uint8_t> pixels = render(onePage(overPage + "/A Do", objects));
+        EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / double(pixels.size()), 1.0 / 16, 0.01);
     }
 }
 
@@ -1629,6 +1640,16 @@ TEST_F(PdfPages, aGroupBlendsInTheProfileOfItsPressUnlessItHasOtherInks) {
     EXPECT_NEAR(blackOf(own)[0], 103, 1);
     EXPECT_NEAR(blackOf(other + own)[0], 113, 1);
     EXPECT_EQ(blackOf(other + own)[1], 255);
+}
+
+TEST_F(PdfPages, aGrayImageHasTheColoursOfMarks) {
+    Objects objects = onePage("/Press cs .0196078 sc" + cells(0, 4) + "40 0 0 10 40 0 cm /B Do",
+                              {stream("/N 1", platform::read_bytes("/usr/share/color/icc/ghostscript/ps_gray.icc")),
+                               image(1, 1, "/BitsPerComponent 8 /ColorSpace [/ICCBased 6 0 R]", "05")});
+    const std::string place = "/ColorSpace << ";
+    objects[4].insert(objects[4].find(place) + place.size(), "/Press [/ICCBased 6 0 R] ");
+    for (const auto& ink : renderInks(objects))
+        EXPECT_EQ(ink[0], ink[7]);
 }
 
 TEST_F(PdfPages, aDeviceThatManagesColourTakesTheFilesProfiles) {
@@ -2288,9 +2309,8 @@ TEST_F(PdfPages, glyphsWithinGlyphsEnd) {
                     names + "] >> /Resources 5 0 R /CharProcs <<" + procedures + " >> >>";
         if (!shownBefore)
             before.clear();
-        checkBothRoads(
-            {{shownBefore ? "all are known" : "none is known", "BT /A 10 Tf 0 99 Td " + before + "0 -99 Td (a) Tj ET",
-              glyphs, "KKKK....", "Characters that draw other characters"}});
+        expectTooMuchWork(onePage("BT /A 10 Tf 0 99 Td " + before + "0 -99 Td (a) Tj ET", glyphs),
+                          shownBefore ? "all are known" : "none is known");
     }
 }
 
@@ -2335,8 +2355,7 @@ TEST_F(PdfPages, glyphsWithinFormsWithinGlyphsEnd) {
     objects[0] = stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /XObject << " + names + ">> >>", content);
     Objects page = onePage("/A Do", {objects[0]});
     page.insert(page.end(), objects.begin() + 1, objects.end());
-    EXPECT_EQ(cellsOf(render(page)), "K.......");
-    EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
+    expectTooMuchWork(page, "");
 }
 
 // Each shows the next one twice in each of its cells.
@@ -2352,8 +2371,7 @@ TEST_F(PdfPages, patternsWithinPatternsEnd) {
                               "0 0 5 5 re f"));
     Objects page = onePage("/Pattern cs /A scn 0 0 80 10 re f", {patterns[0]});
     page.insert(page.end(), patterns.begin() + 1, patterns.end());
-    render(page);
-    EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
+    expectTooMuchWork(page, "many marks");
 
     // Each cell makes two others, which takes as long even if they have hardly any marks.
     for (size_t i = 0; i < patterns.size(); ++i) {
@@ -2364,8 +2382,7 @@ TEST_F(PdfPages, patternsWithinPatternsEnd) {
                              i + 1 < patterns.size() ? "/Pattern cs /P scn 0 0 5 10 re f /Q scn 5 0 5 10 re f"
                                                      : "0 0 10 10 re f");
     }
-    render(onePage("/Pattern cs /A scn 0 0 80 10 re f", patterns));
-    EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
+    expectTooMuchWork(onePage("/Pattern cs /A scn 0 0 80 10 re f", patterns), "many cells");
 }
 
 // Each pattern shows a fair number of marks, but there are many patterns.
@@ -2385,8 +2402,7 @@ TEST_F(PdfPages, patternsThatShowTheSameFormsAddUp) {
     forms.push_back(stream(box, "0 0 10 10 re f"));
     Objects page = onePage(content, patterns);
     page.insert(page.end(), forms.begin(), forms.end());
-    EXPECT_EQ(cellsOf(render(page)), "K.......");
-    EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n");
+    expectTooMuchWork(page, "");
 }
 
 // Large marks take long, however few there are. These have their pixels in two corners, and so are drawn quickly.
@@ -2401,18 +2417,6 @@ TEST_F(PdfPages, largeMarksWithinOthersEnd) {
         fills += " 0 0 80 10 re f";
     const Objects patterns{stream(cell + next("Pattern", 7), fills), stream(cell + next("Pattern", 8), fills),
                            stream(cell + next("ExtGState", 9), corners + "/N gs 0 0 80 10 re f"), "<< /ca .5 >>"};
-    Objects forms;
-    const std::string box = "/Subtype /Form /BBox [0 0 80 10] ";
-    for (int number = 7; number < 18; ++number)
-        forms.push_back(stream(box + next("XObject", number), "/N Do /N Do"));
-    forms.push_back(stream(box + next("Shading", 18), corners + "/N sh"));
-    forms.push_back("<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 80 0] /Function << /FunctionType 2 /N 1 "
-                    "/Domain [0 1] >> >>");
-    Objects groups;
-    const std::string group = "/Subtype /Form /Group << /S /Transparency /I true >> "; // as large as the page
-    for (int number = 7; number < 18; ++number)
-        groups.push_back(stream(group + next("XObject", number), "/N Do /N Do"));
-    groups.push_back(stream(group, "0 0 1 1 re f"));
     Objects translucent; // Each level fills all cells at once, but each pixel is blended.
     const std::string small = "/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 10 10] /XStep 10 /YStep 10 ";
     for (int number = 7; number < 12; ++number)
@@ -2422,21 +2426,25 @@ TEST_F(PdfPages, largeMarksWithinOthersEnd) {
             "1 1 9 9 re f 0 0 9 9 re f 1 1 9 9 re f"));
     translucent.push_back(stream(small + "/Resources << /ExtGState << /T 12 0 R >> >>", "/T gs 0 0 5 5 re f"));
     translucent.push_back("<< /ca .5 >>");
-    const struct {
-        const char* name;
-        const char* content;
-        const Objects& objects;
-    } cases[] = {{"translucent cells", "/Pattern cs /A scn 0 0 80 10 re f", patterns},
-                 {"translucent patterns", "/Pattern cs /A scn 0 0 80 10 re f", translucent},
-                 {"gradients", "/A Do", forms},
-                 {"groups", "/A Do", groups}};
-    for (const auto& c : cases) {
-        Objects page = onePage(c.content, {c.objects[0]});
-        page.insert(page.end(), c.objects.begin() + 1, c.objects.end());
-        told.clear();
-        render(*open(PdfText(page).withTable())->getPage(0), 10);
-        EXPECT_EQ(told, "Forms, masks or patterns within others draw too many marks; some were left out\n") << c.name;
-    }
+    expectTooMuchWork(onePage("/Pattern cs /A scn 0 0 80 10 re f", patterns), "translucent cells");
+    expectTooMuchWork(onePage("/Pattern cs /A scn 0 0 80 10 re f", translucent), "translucent patterns");
+}
+
+// Feathered pictures in feathered frames come by the hundred, each with masks of its own.
+TEST_F(PdfPages, eachOfManyMasksWithinMasksHolds) {
+    const std::string gray = "/Subtype /Form /BBox [0 0 80 10] /Resources 5 0 R /Group << /S /Transparency /CS "
+                             "/DeviceGray >> ";
+    std::string content;
+    for (int i = 0; i < 400; ++i)
+        content += " q 1 0 0 1 0 " + std::to_string(i / 1000.0) + " cm /A gs 0 0 80 10 re f Q";
+    const Objects masks{maskOf(9),
+                        maskOf(10),
+                        maskOf(11),
+                        stream(gray, "/B gs 1 g 0 0 80 10 re f"),
+                        stream(gray, "/C gs 1 g 0 0 80 10 re f"),
+                        stream(gray, "1 g" + cells(3))};
+    EXPECT_EQ(cellsOf(render(onePage(content, masks))), "...K....");
+    EXPECT_EQ(told, "");
 }
 
 // Some programs put each translucent object into a group of the page's size, and others place such pages in forms.
@@ -2862,6 +2870,25 @@ TEST_F(PdfPages, compositeFontsWithoutProgramAreSubstituted) {
     // Without remapping the CIDs are glyph numbers, whatever text they stand for.
     input->setRemapIdentityFonts(false);
     EXPECT_TRUE(show("<004400450070>", {composite("Arial", "/ToUnicode /Identity-H")}) == word);
+}
+
+// Some writers number the letters as they come, and call the table that holds the numbers one of characters.
+TEST_F(PdfPages, codesThatAreNoCharactersFindTheirGlyphs) {
+    constexpr size_t table = 5762, numbers = table + 10;
+    std::string program = platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
+    const std::span bytes(reinterpret_cast<const uint8_t*>(program.data()), program.size());
+    const size_t cmap = rip::be32_at(bytes, program.find("cmap") + 8);
+    const std::string letter = program.substr(cmap + numbers + size_t{2} * 'H', 2);
+    program.replace(cmap, 12, std::string("\0\0\0\1\0\0\0\0\0\0\x16\x82", 12)); // Only this table is left.
+    program.replace(cmap + numbers + 2, 2, letter);
+    const auto show = [&](const std::string& code) {
+        return render(
+            onePage("BT /A 9 Tf 2 2 Td <" + code + "> Tj ET",
+                    {"<< /Type /Font /Subtype /TrueType /BaseFont /Mono /FontDescriptor << /Flags 4 /FontFile2 7 "
+                     "0 R >> >>",
+                     stream("", program)}));
+    };
+    EXPECT_TRUE(show("01") == show("48"));
 }
 
 TEST_F(PdfPages, codesThatDifferencesLeaveOutHaveTheirUsualCharacters) {

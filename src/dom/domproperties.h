@@ -30,9 +30,7 @@ inline constexpr std::string_view sourceTransparent = "SourceTransparent";
 inline constexpr std::string_view rotate = "Rotate";
 inline constexpr std::string_view pdfMetadata = "PDFMETADATA";
 inline constexpr std::string_view extAttributes = "ExtAttributes";
-// A group that holds a copy of a form's content names the form.
-inline constexpr std::string_view unpackedForm = "UnpackedForm";
-// Marked content from such a copy has the MCID that it had in the form with this "ObjectRef".
+// Marked content from the copy of a form's content has the MCID that it had in the form with this "ObjectRef".
 inline constexpr std::string_view markedInForm = "MarkedInForm";
 // This key is reserved: no node may carry it.
 inline constexpr std::string_view deviceParams = "DeviceParams";

@@ -407,8 +407,8 @@ void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& para
     context.isVisible = [&parameters](const DrunVexa::IOptionalContentDetails& details) {
         return isShownIn(parameters.optionalContent, details, parameters.optionalContentEvent);
     };
-    CPageFacts own;
-    CPageFacts& facts = parameters.pageFacts ? *parameters.pageFacts : own;
+    context.facts = parameters.pageFacts ? parameters.pageFacts : std::make_shared<CPageFacts>();
+    CPageFacts& facts = *context.facts;
     std::call_once(facts.found, [&] {
         const Rect shown = getShownRectangle(page, parameters);
         const double x = parameters.width / shown.width, y = parameters.height / shown.height;

@@ -6,6 +6,7 @@
 #include "dom/domtypes.h"
 #include "dom/nodes/contentdetails.h"
 
+#include <map>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -24,10 +25,25 @@ struct CFrameBufferInfo {
 constexpr uint32_t nodeFlagMasked = 11;
 
 // These facts hold for a whole page. The first of its bands finds them out for the others.
-struct CPageFacts {
+class CPageFacts {
+public:
     std::once_flag found;
     bool hasTransparency = false;
     bool keepsInks = false; // See CPageContext.
+
+    // Masks that don't suit the page in their own size are brought to another. The keys tell which mask and size.
+    struct CResizedMask {
+        std::once_flag made;
+        shared_ptr<IRCObject> image; // Null if the mask stays as it is.
+    };
+    CResizedMask& getResizedMask(uint64_t key) {
+        const std::lock_guard lock(m_lock);
+        return m_masks[key];
+    }
+
+private:
+    std::mutex m_lock;
+    std::map<uint64_t, CResizedMask> m_masks;
 };
 
 struct CRenderParameters {

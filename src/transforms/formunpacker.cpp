@@ -87,7 +87,6 @@ shared_ptr<IDOMGroup> unpackFormInstance(IEDLClassFactory* factory, const IDOMFo
         form->getProperty(nodekey::objectRef, reference);
         noteFormOfMarks(factory, *inner, reference);
     }
-    inner->setProperty(nodekey::unpackedForm, PValue(shared_ptr<IEDLObject>(form)));
     outer->appendChild(inner);
     return outer;
 }

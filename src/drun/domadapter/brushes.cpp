@@ -3,6 +3,7 @@
 
 #include "controller/losses.h"
 #include "dom/domclone.h"
+#include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domopacity.h"
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
@@ -94,17 +95,51 @@ CPaintTask CBrushes::setBrush(IDOMBrush& brush, const CColorManagement& manageme
 
 // Word processors place images as tiles of which one alone shows. Readers would draw its neighbours along the edges.
 shared_ptr<IDOMBrush> CBrushes::singleTileOf(const rip_path& outline, IDOMBrush& brush) {
+    if (!m_page.output && brush.getBrushType() == eTilingPatternBrush)
+        return singleCellOf(outline, static_cast<IDOMTilingPatternBrush&>(brush));
     if (!m_page.writesPDF() || brush.getBrushType() != eImageBrush || showsOnce(brush) || isDegenerate(brush))
         return nullptr;
-    rip_path* const area = m_space.makeTilePath(static_cast<IDOMImageBrush&>(brush));
-    const ps_holder held(m_ctx, area);
-    // Many small shapes may each show a part of one large picture. Printers draw a pattern once for all of them.
-    const auto sizeOf = [](const device_box& box) { return double{box.x1 - box.x0} * (box.y1 - box.y0); };
-    if (!area || sizeOf(outline.box) < sizeOf(area->box) / 2 || !quad_encloses(*area, outline))
+    const auto& image = static_cast<IDOMImageBrush&>(brush);
+    if (!liesInTile(outline, image.getViewport(), image.getTransform()))
         return nullptr;
     const shared_ptr<IDOMImageBrush> single = cloneObject(static_cast<IDOMImageBrush&>(brush), m_page.factory);
     single->setTileMode(eTileNone);
     return single;
+}
+
+static bool hasCell(const shared_ptr<IDOMBrush>& brush) {
+    return brush && (brush->getBrushType() == eTilingPatternBrush || brush->getBrushType() == eVisualBrush);
+}
+
+// Drawing programs put whole sheets into the cell of a pattern. Recorded in it, a hatch would take memory for each of
+// its lines on the sheet, in every thread. So the one cell is drawn where the mark shows it.
+shared_ptr<IDOMBrush> CBrushes::singleCellOf(const rip_path& outline, IDOMTilingPatternBrush& pattern) {
+    const Rect cell = pattern.getBBox().toRect();
+    const shared_ptr<IDOMNode> visual = pattern.getVisual();
+    float xStep, yStep;
+    pattern.getStep(xStep, yStep);
+    if (!visual || pattern.getPaintType() != IDOMTilingPatternBrush::eColored || cell.width > std::abs(xStep) ||
+        cell.height > std::abs(yStep) || m_around.knockout || !(state().state_flags & state_default_transfer) ||
+        !liesInTile(outline, cell, pattern.getTransform()))
+        return nullptr;
+    const auto [known, isNew] = m_page.findings.cellsWithPatterns.try_emplace(visual);
+    if (isNew)
+        known->second = containsNode(*visual, [](IDOMNode& node) {
+            auto* path = dynamic_cast<IDOMPathNode*>(&node);
+            return path && (hasCell(path->getFill()) || hasCell(path->getStroke()));
+        });
+    if (!known->second)
+        return nullptr;
+    return IDOMVisualBrush::create(m_page.factory, visual, cell, cell, pattern.getTransform(), pattern.getOpacity());
+}
+
+// Many small shapes may each show a part of one large picture. Printers draw a pattern once for all of them.
+bool CBrushes::liesInTile(const rip_path& outline, const Rect& tile, const Matrix& toUserSpace) const {
+    rip_path* const area =
+        m_space.makePath(*IDOMPathGeometry::createFromRect(m_page.factory, tile, true, toUserSpace), true);
+    const ps_holder held(m_ctx, area);
+    const auto sizeOf = [](const device_box& box) { return double{box.x1 - box.x0} * (box.y1 - box.y0); };
+    return area && sizeOf(outline.box) >= sizeOf(area->box) / 2 && quad_encloses(*area, outline);
 }
 
 bool CBrushes::leavesOut(const IDOMBrush& brush) const {

@@ -5,7 +5,6 @@
 #include "dom/domtypes.h"
 #include "drun/domadapter/colors.h"
 #include "drun/domadapter/userspace.h"
-#include "drun/domadapter/work.h"
 
 #include <vector>
 
@@ -17,8 +16,8 @@ enum class eBrushUse { paint, nothing }; // This tells whether a brush that was 
 
 class CBrushes : CPainterPart {
 public:
-    CBrushes(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors, CWork& work)
-        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_work(work) {}
+    CBrushes(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors)
+        : CPainterPart(ctx, page), m_space(space), m_colors(colors) {}
 
     // Makes the brush the current colour. Its opacity goes into the transparency that is in force.
     CPaintTask setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use);
@@ -27,13 +26,17 @@ public:
     bool leavesOut(const IDOMBrush& brush) const;
     // When rendering, a picture that shows once becomes a pattern for the mark with these bounds. Other brushes stay.
     shared_ptr<IDOMBrush> fitToMark(shared_ptr<IDOMBrush> brush, Rect bounds) const;
-    // Returns the image without its other tiles if the outline shows none of them, or null.
+    // Returns the brush without its other tiles if the outline shows none of them, or null.
     shared_ptr<IDOMBrush> singleTileOf(const rip_path& outline, IDOMBrush& brush);
     // These look into the cells of patterns.
     bool hasTranslucentCell(const IDOMBrush& brush) const;
     bool hasMaskedImage(const shared_ptr<IDOMNode>& cell) const;
 
 private:
+    shared_ptr<IDOMBrush> singleCellOf(const rip_path& outline, IDOMTilingPatternBrush& pattern);
+    // Tells whether the outline lies within the tile and shows most of it.
+    bool liesInTile(const rip_path& outline, const Rect& tile, const Matrix& toUserSpace) const;
+
     // ----- patterns (patternbrushes.cpp)
     struct CTiling;
     CPaintTask setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use);
@@ -53,7 +56,6 @@ private:
 
     CUserSpace& m_space;
     CColors& m_colors;
-    CWork& m_work;
 };
 
 // Releases the patterns that are kept for the page.

@@ -44,8 +44,6 @@ CPaintTask CCompositing::setNodeTransparency(float opacity, eBlendMode blendMode
     m_around.transparency.mode = engineBlendMode(blendMode);
     m_around.transparency.alpha_is_shape = node && isPropertySet(*node, "AlphaIsShape", false);
     m_around.transparency.text_knockout = !node || isPropertySet(*node, "TextKnockout", true);
-    if (!node || node->getNodeType() != eNodePath) // Paths are counted by their outlines.
-        m_work.countPixels(area, isComposited());
     sendTransparency();
 }
 

@@ -18,9 +18,9 @@ namespace DIZ::domadapter {
 
 class CCompositing : CPainterPart {
 public:
-    CCompositing(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors, CWork& work,
+    CCompositing(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors,
                  CBrushes& brushes, CCaptures& captures, INodes& nodes)
-        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_work(work), m_brushes(brushes),
+        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_brushes(brushes),
           m_captures(captures), m_nodes(nodes) {}
 
     // ----- marks
@@ -58,15 +58,13 @@ private:
 
     // ----- opacity masks (opacitymask.cpp)
     CPaintTask setOpacityMask(shared_ptr<IDOMBrush> mask, Rect area);
-    // `isMade` tells masks that were made for this mark from those of the document.
-    CPaintTask drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area, bool isMade);
-    CPaintTask drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool isMade);
+    CPaintTask drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area);
+    CPaintTask drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area);
     CPaintTask writeSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area);
     CPaintTask captureSoftMask(IDOMSoftMaskBrush& mask, Rect deviceArea, int32_t id);
 
     CUserSpace& m_space;
     CColors& m_colors;
-    CWork& m_work;
     CBrushes& m_brushes;
     CCaptures& m_captures;
     INodes& m_nodes;

@@ -15,6 +15,7 @@
 #include "drun/domadapter/imagerows.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/reducedmask.h"
+#include "drunvexa/renderparameters.h"
 #include "rip/colour/colour.h"
 #include "rip/graphics/adapterrequests.h"
 #include "rip/graphics/image.h"
@@ -79,18 +80,17 @@ ps_value preferredFilterOf(eDOMImageType type, bool isBitmap) {
     }
 }
 
-// Returns a mask that is made once for the page, and is known by its source and these numbers. It is null when the
-// source can't be told from others.
+// Returns a mask that is made once for all bands of the page, and is known by its source and these numbers. It is null
+// if none was made, or if the source can't be told from others.
 template<class F, class... Numbers>
 shared_ptr<IDOMImage> keptMask(CPageContext& page, IDOMImage& source, F&& make, const Numbers&... numbers) {
     uint64_t key = 0;
     if (!source.hash(key))
         return nullptr;
     (hashValue(numbers, key), ...);
-    shared_ptr<IRCObject>& kept = page.findings.resizedMasks[key];
-    if (!kept)
-        kept = make();
-    return dynamicCast<IDOMImage>(kept);
+    CPageFacts::CResizedMask& kept = page.facts->getResizedMask(key);
+    std::call_once(kept.made, [&] { kept.image = make(); });
+    return dynamicCast<IDOMImage>(kept.image);
 }
 
 } // namespace
@@ -214,15 +214,14 @@ struct CImageParts {
     }
 
 private:
-    // Replaces a hard mask that is finer than the pixels of a smoothed page. Small ones are letters and rules, of which
-    // pages have thousands.
+    // Replaces a hard mask that is finer than the pixels. Small ones are letters and rules, of which pages have
+    // thousands.
     void fitMaskToPixels(rip_context* ctx, image_record& image, CPageContext& page) {
         constexpr int32_t smallest = 16; // in written pixels
         constexpr double finer = 1.05;   // samples for each painted pixel
         const int32_t painted = ctx->gs->page_device ? ctx->gs->page_device->samples_per_pixel : 1;
-        if (painted == 1 || !(page.job_flags & dom_render) || page.around.isInCell || !mask ||
-            mask->getBitsPerComponent() != 1 || mask->getNumChannels() != 1 ||
-            image.orientation == image_orientation::general)
+        if (!(page.job_flags & dom_render) || page.around.isInCell || !mask || mask->getBitsPerComponent() != 1 ||
+            mask->getNumChannels() != 1 || image.orientation == image_orientation::general)
             return;
         const auto maskColumns = int32_t(mask->getWidth()), maskRows = int32_t(mask->getHeight());
         const bool hasOwnSize =
@@ -241,7 +240,13 @@ private:
             return;
         const shared_ptr<IDOMImage> fitting = keptMask(
             page, *source,
-            [&] { return domadapter::fitMaskToPixels(page.factory, *mask, *source, across, down, painted); },
+            [&]() -> shared_ptr<IDOMImage> {
+                // On a page that isn't smoothed, text would lose its shape.
+                if (painted == 1 && !isFineScreen(*openFrame(page, source), *source, std::abs(acrossScale * downScale)))
+                    return nullptr;
+                return domadapter::fitMaskToPixels(page.factory, *openFrame(page, source), *source, across, down,
+                                                   painted);
+            },
             across.scale, across.origin, down.scale, down.origin, lies);
         if (!fitting)
             return;

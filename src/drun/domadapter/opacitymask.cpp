@@ -35,8 +35,7 @@ bool encloses(const Rect& outer, const Rect& inner) {
 // Names the mask in the transparency parameters, which the caller puts back.
 CPaintTask CCompositing::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
     shared_ptr<IDOMSoftMaskBrush> mask = dynamicCast<IDOMSoftMaskBrush>(brush);
-    const bool isMade = !mask;
-    if (isMade) {
+    if (!mask) {
         // MuPDF 1.21 applies an opacity twice where a soft mask is in force, too.
         if (m_page.writesPDF() && m_around.transparency.fill_alpha != 1) {
             brush = cloneObject(*brush, m_page.factory);
@@ -56,7 +55,7 @@ CPaintTask CCompositing::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) 
     if (m_page.output)
         co_await writeSoftMask(mask, area);
     else
-        co_await drawSoftMask(mask, area, isMade);
+        co_await drawSoftMask(mask, area);
 }
 
 bool CCompositing::CDrawnMask::isSame(const CDrawnMask& other) const {
@@ -71,7 +70,7 @@ bool CCompositing::CDrawnMask::isSame(const CDrawnMask& other) const {
            hardEdges == other.hardEdges && isInTranslucentGroup == other.isInTranslucentGroup;
 }
 
-CPaintTask CCompositing::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area, bool isMade) {
+CPaintTask CCompositing::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area) {
     CDrawnMask wanted{mask->getTransparencyGroup(),
                       mask->getTransferFunction(),
                       mask->getBackdropColor(),
@@ -106,7 +105,7 @@ CPaintTask CCompositing::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect a
             check(gs_initclip(m_ctx));
             m_space.clipTo(*needed);
         }
-        co_await drawMaskGroup(*mask, area, isMade);
+        co_await drawMaskGroup(*mask, area);
         if (fillsHoles)
             co_await engine(gs_pop(m_ctx));
         wanted.id = m_around.transparency.soft_mask = m_page.lastSoftMask;
@@ -120,10 +119,8 @@ CPaintTask CCompositing::drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect a
     sendTransparency();
 }
 
-CPaintTask CCompositing::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area, bool isMade) {
+CPaintTask CCompositing::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area) {
     const shared_ptr<IDOMTransparencyGroup> group = mask.getTransparencyGroup();
-    const CShownContent shown(m_page, isMade ? nullptr : group.get());
-    m_work.countPixels(area, true);
     const bool luminosity = mask.getMaskType() == IDOMSoftMaskBrush::eLuminosity;
     const CSurroundingsGuard around(m_around);
     m_around.knockout = group->getKnockout();

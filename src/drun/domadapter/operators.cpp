@@ -13,6 +13,7 @@
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/sdkobject.h"
 #include "rip/graphics/operators.h"
+#include "rip/page/page.h"
 
 #include <memory>
 #include <utility>
@@ -104,9 +105,7 @@ template<class T, class F> rip_status paint(rip_context* ctx, bool isPage, F&& s
 }
 
 rip_status op_page(rip_context* ctx, ps_object*) {
-    ctx->repeated_work = 0;
-    if (CPageContext* page = getPageContext(ctx))
-        page->shownContents.clear();
+    pd_begin_work(ctx);
     return paint<IDOMFixedPage>(ctx, true,
                                 [](CPainter& painter, IDOMFixedPage& page) { return painter.paintPage(page); });
 }

@@ -17,6 +17,7 @@
 #include "drun/domadapter/cidinfo.h"
 #include "drun/domadapter/outputface.h"
 #include "drun/domadapter/outputstate.h"
+#include "rip/fonts/cmap.h"
 #include "rip/fonts/encodings.h"
 #include "rip/fonts/operators.h"
 
@@ -495,11 +496,14 @@ private:
     CEntry encodeGlyph(const IDOMFont& font, uint16_t glyph, const CEDLU32String& text, bool isUnknown) {
         const COutputFace::CGlyph added = m_face->addGlyph(font, glyph);
         CEntry entry{&m_identity, findInCollection(glyph, added.ownCode), added.advance, added.stretch};
+        // Readers know what the CIDs of the usual collections stand for.
+        const bool isTold =
+            !text.empty() || (entry.cid && rip::code_map_of_collection(m_ctx, m_collection->info.ordering));
+        if (m_page.output->unicodeRequired && !isTold)
+            blockForLackOfUnicode(m_page);
         if (entry.cid) {
             entry.set = &*m_collection;
         } else {
-            if (m_page.output->unicodeRequired && text.empty())
-                blockForLackOfUnicode(m_page);
             entry.cid = m_collection || !added.ownCode ? glyph : added.ownCode;
             while (m_identity.has(entry.cid) && m_sparesLeft)
                 entry.cid = takeSpareCID();

@@ -263,7 +263,6 @@ static bool usesPatterns(IDOMNode& root) {
 
 // pdftoppm 22.12 misplaces a pattern that is used in another one's cell, unless a form stands between the two.
 CPaintTask CPDFPainter::paintCell(IDOMNode& first) {
-    const CShownContent shown(m_page, &first);
     bool nestsPatterns = false;
     for (IDOMNode* node = &first; node && !nestsPatterns; node = node->nextSibling())
         nestsPatterns = usesPatterns(*node);

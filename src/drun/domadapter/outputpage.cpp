@@ -47,12 +47,13 @@ CPaintTask COutputPainter::paintPage(IDOMFixedPage& page) {
 }
 
 CPaintTask COutputPainter::paintRun(IDOMNode* node, IDOMNode* end) {
-    for (; node != end && m_work.countWork(1); node = node->nextSibling())
+    for (; node != end; node = node->nextSibling()) {
+        countNode();
         co_await paintNode(*node); // A written file is whole, or there is none.
+    }
 }
 
 CPaintTask COutputPainter::paintCell(IDOMNode& cell) {
-    const CShownContent shown(m_page, &cell);
     co_await paintNodes(&cell);
 }
 

@@ -23,6 +23,7 @@
 namespace DIZ {
 
 struct COutputState;
+class CPageFacts;
 
 // This is a colour space as the engine has it: a name or an array.
 struct CEngineColorSpace {
@@ -54,6 +55,7 @@ struct CPageContext : rip::dom_globals {
     // It tells which layers show. Without it all do.
     std::function<bool(const DrunVexa::IOptionalContentDetails&)> isVisible;
     shared_ptr<IDOMColorSpace> targetSpace; // The page is rendered into this space.
+    std::shared_ptr<CPageFacts> facts;      // The page is rendered with these.
     // If true, ICC spaces with the target's component count aren't replaced by device spaces.
     bool keepICCSpaces = false;
     bool preserveBlackText = false, preserveBlackGraphics = false;
@@ -97,9 +99,6 @@ struct CPageContext : rip::dom_globals {
     // Leads from pixels to the units of the page, if hairlines are solid.
     std::optional<Matrix> pixelsToUnits;
     std::set<const IDOMNode*> openContents; // These forms and soft masks are being painted, each within the one before.
-    // The page has shown the content of these forms, masks, patterns and glyphs.
-    std::unordered_set<const IDOMNode*> shownContents;
-    int32_t repeats = 0; // It counts the contents around the current node that the page shows once more.
 
     // ----- The engine has these, and counts them. They are released with the page, or later.
     std::unordered_map<uint64_t, CEngineColorSpace> colorSpaces; // The keys are the spaces' hashes.
@@ -123,11 +122,9 @@ struct CPageContext : rip::dom_globals {
         // These are the cells of mirroring brushes, as they are rendered. The flag is true for tiny tiles.
         std::map<std::pair<const IDOMBrush*, bool>, CMirroredTiles> mirroredTiles;
         std::map<shared_ptr<IDOMNode>, CUncoloredCell> uncoloredCells; // These are the cells of uncoloured patterns.
-        // The values tell whether a pattern's cell has transparency of its own, and whether it has a masked image.
-        std::map<shared_ptr<IDOMNode>, bool> translucentCells, cellsWithMaskedImages;
+        // The values tell whether a pattern's cell has transparency of its own, a masked image, or patterns.
+        std::map<shared_ptr<IDOMNode>, bool> translucentCells, cellsWithMaskedImages, cellsWithPatterns;
         std::map<const IDOMNode*, bool> groupsWithOtherInks; // than those of their own space
-        // These images are known by their source's hash and their size.
-        std::unordered_map<uint64_t, shared_ptr<IRCObject>> resizedMasks;
     };
     CFindings findings;
 };
@@ -148,24 +145,6 @@ public:
 private:
     std::set<const IDOMNode*>& m_contents;
     const std::pair<std::set<const IDOMNode*>::iterator, bool> m_place;
-};
-
-// While it lives, the content of a form, mask, pattern or glyph is painted. What the page has shown before counts as
-// repeated: see rip_may_repeat.
-class CShownContent {
-public:
-    // Null stands for content that was made for one mark.
-    CShownContent(CPageContext& page, const IDOMNode* content)
-        : m_page(page), m_repeats(page.repeats + (content && !page.shownContents.insert(content).second)) {
-        std::swap(m_page.repeats, m_repeats);
-    }
-    CShownContent(const CShownContent&) = delete;
-    CShownContent& operator=(const CShownContent&) = delete;
-    ~CShownContent() { m_page.repeats = m_repeats; }
-
-private:
-    CPageContext& m_page;
-    int32_t m_repeats; // those around the content
 };
 
 inline CPageContext* getPageContext(const rip::rip_context* ctx) { return static_cast<CPageContext*>(ctx->dom); }

@@ -77,11 +77,11 @@ std::unique_ptr<CPainter> CPainter::create(rip_context* ctx) {
 
 CPainter::CPainter(rip_context* ctx, CPageContext& page)
     : CPainterPart(ctx, page), m_outside(page.around), m_space(ctx, page), m_colors(ctx, page),
-      m_work(ctx, page, m_space), m_brushes(ctx, page, m_space, m_colors, m_work),
+      m_brushes(ctx, page, m_space, m_colors),
       m_images(ctx, page, m_space, m_colors, m_brushes), m_captures(ctx, page, m_space, m_colors),
-      m_compositing(ctx, page, m_space, m_colors, m_work, m_brushes, m_captures, *this),
-      m_paths(ctx, page, m_space, m_colors, m_work, m_brushes, m_images, m_captures, m_compositing, *this),
-      m_text(ctx, page, m_space, m_colors, m_work, m_brushes, m_compositing, m_paths, *this) {
+      m_compositing(ctx, page, m_space, m_colors, m_brushes, m_captures, *this),
+      m_paths(ctx, page, m_space, m_colors, m_brushes, m_images, m_captures, m_compositing, *this),
+      m_text(ctx, page, m_space, m_colors, m_brushes, m_compositing, m_paths, *this) {
     m_around.keepsColor = m_around.isInTranslucentGroup = m_around.overprintIsSearched = false;
 }
 
@@ -143,20 +143,11 @@ bool CPainter::isHidden(IDOMGroup& group) const {
     return details && m_page.hides(*details);
 }
 
-static const IDOMNode* getUnpackedForm(const IDOMGroup& group) {
-    PValue form;
-    if (!group.hasProperties() || !group.getProperty(nodekey::unpackedForm, form))
-        return nullptr;
-    return dynamic_cast<const IDOMNode*>(form.getObject().get());
-}
-
 CPaintTask CPainter::paintTagged(IDOMGroup& group) { return paintGroup(group); }
 
 CPaintTask CPainter::paintGroup(IDOMGroup& group) {
     if (isHidden(group))
         co_return;
-    // Copies take as long to draw as their form would.
-    const CShownContent shown(m_page, m_page.output ? nullptr : getUnpackedForm(group));
     const CPlace place = m_space.enter(group.getRenderTransform(), group.getClip());
     if (!m_space.clipIsEmpty())
         co_await paintNodes(group.firstChild());
@@ -195,7 +186,7 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
     const ps_holder held(m_ctx, object);
     if (m_page.writesPDF() && isStrokedText(group)) {
         // Readers that know text which is filled and stroked at once find it only without a group between the two.
-        if (!m_space.clipIsEmpty() && m_work.countWork(1)) {
+        if (!m_space.clipIsEmpty()) {
             auto& text = static_cast<IDOMCharPathGroup&>(*group.firstChild());
             m_space.setTolerances(text);
             co_await m_text.paintCharPathGroup(text, &group);
@@ -254,7 +245,6 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
         reportMissing("a form that places itself");
         co_return;
     }
-    const CShownContent shown(m_page, form.get());
     const shared_ptr<IDOMBrush> mask = instance.getOpacityMask();
     const CPlace outer = m_space.enter(instance.getRenderTransform(), nullptr);
     const bool composited =

@@ -43,7 +43,6 @@ protected:
     // Each part uses only those before it, and has nodes painted through INodes.
     CUserSpace m_space;
     CColors m_colors;
-    CWork m_work;
     CBrushes m_brushes;
     CImages m_images;
     CCaptures m_captures;

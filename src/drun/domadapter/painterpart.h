@@ -22,6 +22,13 @@ protected:
         return m_page.pageHasTransparency && (now.fill_alpha < 1 || now.soft_mask || now.mode != blend_mode::normal);
     }
 
+    // Counts the next node as work of the page, or ends the page when it takes too much.
+    void countNode() {
+        constexpr uint64_t marksPerNode = 2;
+        if (const rip_status status = rip_spend(m_ctx, marksPerNode * platform::work_budget::per_mark); failed(status))
+            throw CEngineFailure{status};
+    }
+
     // ----- what the devices know of the surroundings
     void sendTransparency(bool force = false);
     void restoreTransparency(const tr_params& before);

@@ -168,7 +168,7 @@ CPaintTask CPaths::writeObject(IDOMTransparencyGroup& group, rip_path* outline) 
     const CPlace place = m_space.enter(stroked.getRenderTransform(), nullptr);
     co_await strokeOutline(stroked, *stroked.getStroke(), outline);
     co_await m_space.leave(place);
-    check(dev_ask<control::group_end>(m_ctx));
+    check(dev_ask<control::group_end>(m_ctx, no_mask));
     restoreTransparency(outside);
 }
 
@@ -263,7 +263,6 @@ CPaintTask CPaths::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeomet
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);
-    m_work.countOutline(*outline, 0, brush);
     if (const shared_ptr<IDOMBrush> single = m_brushes.singleTileOf(*outline, brush)) {
         co_await fillPath(path, *single, geometry, hardens);
         co_return;
@@ -349,9 +348,6 @@ CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     if (!outline)
         co_return;
     const ps_holder held(m_ctx, outline);
-    const rip_matrix& ctm = state().ctm;
-    const double scale = std::sqrt(std::abs(double{ctm.a} * ctm.d - double{ctm.b} * ctm.c));
-    m_work.countOutline(*outline, byEngine ? std::max(path.getStrokeThickness() * scale, 1.0) : 0, brush);
     if (hardens) {
         setStrokeParameters(m_ctx, path);
         co_await fillHardShape(path, brush, outline, byEngine ? fill_rule::stroke : fill_rule::nonzero);
@@ -410,7 +406,6 @@ CPaintTask CPaths::paintVisual(IDOMVisualBrush& brush) {
             sendTransparency();
             m_compositing.beginGroup({-1, -1, 0}, from);
         }
-        const CShownContent shown(m_page, visual.get());
         co_await m_nodes.paintNodes(visual.get());
         if (grouped)
             co_await m_compositing.endGroup();

@@ -9,9 +9,9 @@ namespace DIZ::domadapter {
 
 class CPaths : CPainterPart {
 public:
-    CPaths(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors, CWork& work, CBrushes& brushes,
+    CPaths(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors, CBrushes& brushes,
            CImages& images, CCaptures& captures, CCompositing& compositing, INodes& nodes)
-        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_work(work), m_brushes(brushes), m_images(images),
+        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_brushes(brushes), m_images(images),
           m_captures(captures), m_compositing(compositing), m_nodes(nodes) {}
 
     CPaintTask paintPath(IDOMPathNode& path);
@@ -40,7 +40,6 @@ private:
 
     CUserSpace& m_space;
     CColors& m_colors;
-    CWork& m_work;
     CBrushes& m_brushes;
     CImages& m_images;
     CCaptures& m_captures;

@@ -560,14 +560,6 @@ CPaintTask CBrushes::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     if (const auto known = m_page.patterns.find(key.bytes); known != m_page.patterns.end()) {
         check(ps_push_ref(m_ctx, known->second));
     } else {
-        // Mirrored tiles may hold others, and that a dozen times over. Each place needs a pattern of its own. Symbols
-        // with a hatch may stand on a map in great numbers, but seldom within other content that repeats.
-        // Making it takes as long as this many marks, and a cell that is drawn needs a display list.
-        const double workForPattern = m_page.output ? 150 : 1000;
-        if (m_page.repeats > 1 && !m_work.countWork(workForPattern)) {
-            use = eBrushUse::nothing;
-            co_return;
-        }
         tiling.type =
             m_page.exactPatternSteps ? int(IDOMTilingPatternBrush::eNoDistortion) : int(brush.getTilingType());
         ps_value made{rip_status::ok};

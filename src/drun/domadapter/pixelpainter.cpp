@@ -87,8 +87,7 @@ CPaintTask CPixelPainter::abandonNode(const CEngineState& before) {
 
 CPaintTask CPixelPainter::paintRun(IDOMNode* node, IDOMNode* end) {
     for (; node != end; node = node->nextSibling()) {
-        if (!m_work.countWork(1))
-            co_return;
+        countNode();
         // A faulty node costs only itself. What lies in a group has its own turn here, so a group fails only if it
         // can't be set up or composited.
         const CEngineState before{state().saved, ps_operand_count(m_ctx), m_compositing.countOpenGroups(),
@@ -117,7 +116,6 @@ CPaintTask CPixelPainter::paintRun(IDOMNode* node, IDOMNode* end) {
 // The cell is played once for each tile, and not at all where none is seen. So it leaves the devices as it found them.
 CPaintTask CPixelPainter::paintCell(IDOMNode& cell) {
     const eBlackPointCompensation before = m_page.blackPointCompensation;
-    const CShownContent shown(m_page, &cell);
     co_await paintNodes(&cell);
     if (before != eBPCNone)
         m_colors.setRenderingIntent({eIntentNone, before}, nullptr);

@@ -118,10 +118,10 @@ struct CPixelSteps {
 class CPixelShares {
 public:
     CPixelShares(const CMaskAxis& acrossAxis, const CMaskAxis& downAxis, int32_t painted, int32_t maskWidth)
-        : m_across(acrossAxis, painted), m_down(downAxis, painted), m_rowBytes((size_t(m_across.count()) + 7) / 8),
-          m_sumsBefore(size_t(maskWidth) / 8 + 2), m_covered(size_t(m_across.count())),
-          m_shares(size_t(m_across.count()) * size_t(painted)), m_owed(m_across.groups.size() + 1), m_owedBelow(m_owed),
-          m_bits(m_rowBytes * size_t(m_down.count())) {
+        : m_unseen(float(painted * painted) / 64), m_across(acrossAxis, painted), m_down(downAxis, painted),
+          m_rowBytes((size_t(m_across.count()) + 7) / 8), m_sumsBefore(size_t(maskWidth) / 8 + 2),
+          m_covered(size_t(m_across.count())), m_shares(size_t(m_across.count()) * size_t(painted)),
+          m_owed(m_across.groups.size() + 1), m_owedBelow(m_owed), m_bits(m_rowBytes * size_t(m_down.count())) {
         for (int32_t step = 0; step <= m_across.count(); ++step) {
             const double sample = m_across.sampleAt(step, maskWidth);
             m_edges.push_back({uint32_t(sample), float(sample - std::floor(sample))});
@@ -197,8 +197,7 @@ private:
 
     // Returns what the mask covers of the pixel and is not painted.
     float choosePixelsOf(size_t group) {
-        // A tone that is off by less than this part of a painted pixel stays so, since even areas are to stay even.
-        constexpr float unseen = 0.25f, least = 1.0f / 256;
+        constexpr float least = 1.0f / 256;
         m_candidates.clear();
         float wanted = m_owed[group + 1];
         for (int32_t y = m_down.groups[m_group]; y < m_down.groups[m_group + 1]; ++y)
@@ -214,7 +213,7 @@ private:
         for (const CCandidate& pixel : std::span(m_candidates).first(size_t(count)))
             rip::bitrow_set(m_bits.data() + size_t(pixel.y) * m_rowBytes, pixel.x);
         const float rest = wanted - float(count);
-        return std::abs(rest) > unseen ? rest : 0;
+        return std::abs(rest) > m_unseen ? rest : 0;
     }
 
     struct CEdge {
@@ -225,6 +224,8 @@ private:
         float share;
         int32_t x, y;
     };
+    // A tone that is off by less than this part of a painted pixel stays so, since even areas are to stay even.
+    const float m_unseen;
     const CPixelSteps m_across, m_down;
     const size_t m_rowBytes;
     std::vector<CEdge> m_edges;         // Here the pixels of a row begin, and the last one ends.
@@ -240,7 +241,64 @@ private:
     bool m_hasShares = false;
 };
 
+// Counts the dots of a mask, or the holes if these are more. A mark counts once for each place at which it begins.
+class CDotCounter {
+public:
+    explicit CDotCounter(int32_t maskWidth)
+        : m_last(~uint64_t(0) << (63 - (maskWidth - 1) % 64)), m_above(size_t(maskWidth + 63) / 64),
+          m_seen(m_above.size()) {}
+
+    void take(const std::vector<uint64_t>& row) {
+        bool isSetBefore = false;
+        for (size_t i = 0; i < m_above.size(); ++i) {
+            const uint64_t set = __builtin_bswap64(row[i]) & (i + 1 == m_above.size() ? m_last : ~uint64_t(0));
+            const uint64_t before = set >> 1 | uint64_t(isSetBefore) << 63, above = m_above[i];
+            m_dots += uint64_t(std::popcount(set & ~before & ~above));
+            m_holes += uint64_t(std::popcount(~set & before & above));
+            isSetBefore = set & 1;
+            m_above[i] = set;
+            m_seen[i] |= set;
+        }
+        if (++m_rows % blockSide == 0)
+            addBlocks();
+    }
+    // Tells how many there are for each sample of the places that have any.
+    double getDensity() const {
+        return m_blocks ? double(std::max(m_dots, m_holes)) / double(m_blocks * blockSide * blockSide) : 0;
+    }
+    uint64_t getBlocks() const { return m_blocks; }
+
+private:
+    static constexpr int32_t blockSide = 8;
+    void addBlocks() {
+        for (uint64_t& seen : m_seen)
+            for (; seen; seen >>= blockSide)
+                m_blocks += (seen & 0xFF) != 0;
+    }
+
+    const uint64_t m_last; // These samples of the last 64 are the mask's.
+    std::vector<uint64_t> m_above, m_seen;
+    uint64_t m_dots = 0, m_holes = 0, m_blocks = 0; // Each block has 8 by 8 samples, of which some are set.
+    int32_t m_rows = 0;
+};
+
 } // namespace
+
+bool isFineScreen(IImageFrame& mask, const IDOMImage& source, double pixelsInSample) {
+    // Letters of a few pixels come up to three quarters of a mark for each pixel.
+    constexpr double enough = 0.9, hopeless = 0.5;
+    constexpr uint64_t blocksToJudge = 4096;
+    CLossReport losses; // The mask is read again, and they are told then.
+    const CLossScope scope(&losses);
+    CDotCounter dots(int32_t(mask.getWidth()));
+    std::vector<uint64_t> row(mask.getRowBytes() / 8 + 2);
+    for (uint32_t y = 0; y < mask.getHeight() && readMaskRow(mask, source, row); ++y) {
+        dots.take(row);
+        if (dots.getBlocks() > blocksToJudge && dots.getDensity() < hopeless * enough * pixelsInSample)
+            return false;
+    }
+    return dots.getDensity() >= enough * pixelsInSample;
+}
 
 shared_ptr<IDOMImage> fitMaskToPixels(IEDLClassFactory* factory, IImageFrame& mask, const IDOMImage& source,
                                       const CMaskAxis& across, const CMaskAxis& down, int32_t painted) {

@@ -32,9 +32,13 @@ struct CMaskAxis {
     static CMaskAxis of(double scale, double origin, int32_t samples);
 };
 
-// Brings a mask that is finer than the pixels of a smoothed page to these. Each written pixel, which is the mean of
-// `painted` by `painted` ones, shows as much as the mask covers of it. So screens keep their tone, and text its shape.
-// The result has the order of the mask's own rows and columns.
+// Tells whether the mask is a screen whose dots stand about as close as the pixels, or closer. Each of its samples
+// covers this part of a pixel.
+bool isFineScreen(IImageFrame& mask, const IDOMImage& source, double pixelsInSample);
+
+// Brings a mask that is finer than the device's pixels to these. Each written pixel, which is the mean of `painted` by
+// `painted` ones, shows as much as the mask covers of it. So screens keep their tone, and text its shape. The result
+// has the order of the mask's own rows and columns.
 shared_ptr<IDOMImage> fitMaskToPixels(IEDLClassFactory* factory, IImageFrame& mask, const IDOMImage& source,
                                       const CMaskAxis& across, const CMaskAxis& down, int32_t painted);
 

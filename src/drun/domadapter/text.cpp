@@ -259,7 +259,6 @@ CPaintTask CText::showGlyphs(IDOMGlyphs& run) {
 CPaintTask CText::paintGlyphContent(IDOMGlyph& glyph) {
     const CSurroundingsGuard around(m_around);
     m_around.keepsColor |= !glyph.isColored();
-    const CShownContent shown(m_page, &glyph);
     co_await m_nodes.paintNodes(glyph.firstChild());
 }
 
@@ -293,8 +292,7 @@ CPaintTask CText::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
     const rip_matrix before = state().user_ctm;
     const tr_params ofText = m_around.transparency;
     for (const CPlaced& placed : glyphs) {
-        if (!m_work.countWork(1))
-            break;
+        countNode();
         if (eachGrouped)
             m_compositing.beginGroup({-1, -1, 0});
         check(gs_push(m_ctx));

@@ -14,9 +14,9 @@ namespace DIZ::domadapter {
 
 class CText : CPainterPart {
 public:
-    CText(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors, CWork& work, CBrushes& brushes,
+    CText(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors, CBrushes& brushes,
           CCompositing& compositing, CPaths& paths, INodes& nodes)
-        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_work(work), m_brushes(brushes),
+        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_brushes(brushes),
           m_compositing(compositing), m_paths(paths), m_nodes(nodes) {}
 
     CPaintTask paintGlyphs(IDOMGlyphs& run);
@@ -43,7 +43,6 @@ private:
 
     CUserSpace& m_space;
     CColors& m_colors;
-    CWork& m_work;
     CBrushes& m_brushes;
     CCompositing& m_compositing;
     CPaths& m_paths;

@@ -119,7 +119,7 @@ rip_path* CUserSpace::makePath(const IDOMPathGeometry& geometry, bool filledOnly
     constexpr uint32_t longPath = 1000;
     const rip_path* clip = state().clip;
     const bool leavesOut = filledOnly && elements.size() > longPath && clip && clip->flags & path_box_valid &&
-                           !m_page.output && !m_page.repeats && !m_around.isInCell && !paintsLetter();
+                           !m_page.output && !m_around.isInCell && !paintsLetter();
     uint32_t figure = 0; // where the subpath begins
     device_box dropped = boxOf({});
     const auto dropFigure = [&] { // unless the clip shows some of it

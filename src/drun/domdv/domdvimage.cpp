@@ -166,6 +166,8 @@ void CDomDvInstance::endImage() {
     const Matrix matrix = concat(image->getMatrix(), m_inverseDefaultMatrix);
     if (matrix.determinant() == 0)
         return;
+    constexpr uint64_t bytesPerImage = 1000;
+    keepForPage(m_context, bytesPerImage);
     const shared_ptr<IDOMNode> node = createImageNode(
         image->finish(m_brush->getInverseTransformedBrush(m_factory, matrix)), matrix, false, rip::rip_status::ok);
     getTarget().appendChild(node);

@@ -3,6 +3,7 @@
 
 #include "common/libcmm/builtinprofiles.h"
 #include "common/libcmm/testprofiles.h"
+#include "controller/testerrors.h"
 #include "dom/jobs/domjobtk.h"
 #include "drunvexa/output.h"
 #include "platform/testhost.h"
@@ -238,11 +239,8 @@ TEST_F(XPSPainting, mirroredTilesWithinOneAnotherHaveALimit) {
                   "</Canvas></VisualBrush.Visual></VisualBrush></Path.Fill></Path>";
     TestPackage package = TestPackage::ofPage("");
     package.parts["/1/1.fpage"] = package.page(content, "Width='200' Height='200'");
-    CLossReport losses;
-    const CLossScope scope(&losses);
-    draw(firstPage(package));
-    EXPECT_EQ(losses.describe(), std::vector<std::string>{"Forms, masks or patterns within others draw too many marks; "
-                                                          "some were left out"});
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
+    EXPECT_EQ(errorOf([&] { draw(firstPage(package)); }), errTooMuchWork);
 }
 
 TEST_F(XPSPainting, alphaGoesEvenlyFromStopToStop) {

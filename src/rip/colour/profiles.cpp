@@ -94,7 +94,9 @@ std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
     }
     uint32_t flags = key.black_point == cms_black_point::on ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
     const int32_t inputs = key.source->family;
-    if (key.samples == cms_samples::colour)
+    const bool is_tabulated = inputs == 1 && key.samples == cms_samples::image8;
+    const bool is_exact = key.samples == cms_samples::colour || is_tabulated;
+    if (is_exact)
         flags |= cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE;
     else if (key.source->colour_space == cmsSigXYZData || inputs >= 6)
         flags |= cmsFLAGS_NOOPTIMIZE;
@@ -103,15 +105,14 @@ std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
     // The library's tables make that value white all the same, and its neighbours paler.
     if (!(flags & cmsFLAGS_NOOPTIMIZE) && destination && has_coloured_end(source.get(), destination.get(), key, flags))
         flags |= cmsFLAGS_NOWHITEONWHITEFIXUP;
-    const uint32_t bytes = key.samples == cms_samples::image8 ? 1 : 2;
+    const uint32_t bytes = key.samples == cms_samples::image8 && !is_tabulated ? 1 : 2;
     const uint32_t from = cmsFormatterForColorspaceOfProfile(source.get(), bytes, false);
     const uint32_t to = destination ? cmsFormatterForColorspaceOfProfile(destination.get(), bytes, false)
                                     : cmsFormatterForPCSOfProfile(source.get(), bytes, false);
     void* handle = cmsCreateTransform(source.get(), from, destination.get(), to, key.intent, flags);
-    const bool is_exact = key.samples == cms_samples::colour && inputs == 1 && destination;
-    const bool makes_neutral = is_exact && key.destination->colour_space == cmsSigRgbData;
+    const bool makes_neutral = is_exact && inputs == 1 && destination && key.destination->colour_space == cmsSigRgbData;
     const auto transform = handle ? std::make_shared<cms_transform>(handle, makes_neutral) : nullptr;
-    if (transform && inputs == 1 && key.samples == cms_samples::image8)
+    if (transform && is_tabulated)
         transform->tabulate_bytes(
             static_cast<size_t>(destination ? key.destination->family : key.source->link_family()));
     memory.throw_if_refused();
@@ -240,8 +241,12 @@ cms_transform::~cms_transform() { cmsDeleteTransform(transform); }
 void cms_transform::tabulate_bytes(size_t channels) {
     std::array<uint8_t, 256> bytes;
     std::iota(bytes.begin(), bytes.end(), uint8_t{0});
-    std::vector<uint8_t> colours(bytes.size() * channels);
-    run(bytes.data(), colours.data(), bytes.size());
+    std::array<uint16_t, 256> levels;
+    std::ranges::transform(bytes, levels.begin(), [](uint8_t byte) { return static_cast<uint16_t>(byte * 257); });
+    std::vector<uint16_t> exact(levels.size() * channels);
+    run(levels.data(), exact.data(), levels.size());
+    std::vector<uint8_t> colours(exact.size());
+    std::ranges::transform(exact, colours.begin(), [](uint16_t v) { return static_cast<uint8_t>((v + 128) / 257); });
     const auto is_neutral_colour = [&colours](size_t i) {
         return colours[3 * i] == colours[3 * i + 1] && colours[3 * i] == colours[3 * i + 2];
     };

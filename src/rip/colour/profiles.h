@@ -44,7 +44,8 @@ class cms_transform {
 public:
     // The colours that an exact transform from gray to RGB gives are made neutral, where they are so but for rounding.
     cms_transform(void* handle, bool makes_neutral) : transform(handle), is_neutral(makes_neutral) {}
-    // Prepares the 256 colours that pixels of one byte can become. Each result has this many bytes.
+    // Prepares the 256 colours that pixels of one byte can become, each of which then has this many bytes. Until then
+    // the transform is one for single colours.
     void tabulate_bytes(size_t channels);
     ~cms_transform();
     cms_transform(const cms_transform&) = delete;

@@ -126,6 +126,7 @@ rip_status dl_player::run() {
             default:
                 if (!reached(static_cast<const dl_mark*>(head)) || is_hidden(static_cast<const dl_mark*>(head)))
                     break;
+                RETURN_IF_FAILED(rip_spend(ctx, platform::work_budget::per_mark));
                 if (changed) {
                     if (const rip_status status = apply_items(); status != rip_status::ok)
                         return status;

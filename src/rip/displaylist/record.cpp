@@ -44,6 +44,10 @@ template<class Record>
 Record* put(dl_store& s, dl_record kind, size_t more, rip_status* error, dl_position* where = nullptr) {
     dl_position at;
     const size_t size = (sizeof(Record) + more + 7) & ~size_t{7};
+    // What patterns and forms hold may stand in others, and so on. The page itself is bounded by its document.
+    if (!s.is_page)
+        if (*error = rip_spend(s.ctx, size * platform::work_budget::per_kept_byte); failed(*error))
+            return nullptr;
     uint8_t* bytes = piece(s, size, at, error);
     if (!bytes)
         return nullptr;

@@ -28,8 +28,6 @@ struct display_list_globals {
     dl_budget with_cells{0}; // Lists of forms and cells that hold the cells of patterns may take this much of it.
     uint32_t store_ids = 0;  // Bit i is set while a store has the number i.
     uint32_t unnumbered = 0;
-    // Painting pixels into the cells of patterns took so much work: see rip_may_repeat.
-    double cell_work = 0;
     size_t mark_pixel_bytes = 0; // This is what all lists keep in dl_store::mark_pixels.
     size_t ramp_bytes = 0;       // This is what the shadings keep in shading_record::ramp.
     band_frame* band = nullptr;  // This is the loop of the page that is being rendered.
@@ -63,8 +61,6 @@ struct dl_store {
     };
     std::vector<extent> extents;
     uint32_t marks = 0;                    // This many marks were written since the list was cleared.
-    double work = 0;                       // A pattern's cell has pixels that took so much of cell_work.
-    int32_t last_painted_band = INT32_MIN; // Something was painted with the pattern in the band with this first row.
 
     // ----- recording
     bool playing = false; // While the list is being read, calls pass through the recorder.

@@ -17,7 +17,6 @@
 #include "rip/displaylist/player.h"
 #include "rip/graphics/pagerecord.h"
 #include "rip/graphics/transparency.h"
-#include "rip/kernel/losses.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
@@ -97,7 +96,7 @@ struct tile_frame {
         const rip_status status = player ? player->run() : next_cells(ctx);
         if (status != rip_status::ok || std::exchange(ended, true))
             return status;
-        return dev_ask<control::group_end>(ctx, node);
+        return dev_ask<control::group_end>(ctx, no_mask, node);
     }
 
     // `ok`: go on with the next step.
@@ -468,7 +467,6 @@ dl_tiles tiles_within(const tile_grid& grid, const device_box& box) {
 // the pixels of cells depend on what lies beneath them or on their place, or if the page has few columns.
 repeated_column choose_column(const rip_context* ctx, const tiling_data& pattern, const dl_tiles& tiles) {
     constexpr uint32_t unfit = dl_has_blending | dl_has_overprint | dl_has_stencil;
-    constexpr int32_t fewest = 8;
     repeated_column column{};
     const display_list& cell = *pattern.cell;
     const page_params* page = ctx->gs->page_device;
@@ -482,6 +480,8 @@ repeated_column choose_column(const rip_context* ctx, const tiling_data& pattern
     const pixel_box& paper = page->device_box;
     const pixel_extent marks(cell.box);
     const auto narrowest = static_cast<int32_t>(std::floor(pitch)), widest = static_cast<int32_t>(std::ceil(pitch));
+    constexpr uint32_t many_marks = 32;
+    const float fewest = cell.store->marks < many_marks ? 8 : 2; // Repeating pixels takes its time, too.
     if (pitch * fewest > static_cast<float>(paper.x1 - paper.x0))
         return column;
     // The gap between two cells belongs to both: thin marks may reach into it.
@@ -502,9 +502,6 @@ bool may_play_once(rip_context* ctx, const display_list& cell, const dl_tiles& i
     return !(cell.flags & dl_has_image) || dl_images_fill_cells(ctx, cell, image_tiles);
 }
 
-// The ways to paint the cells that depend on how many marks there are.
-enum class tiling_way : uint8_t { usual, joined, left_out };
-
 // Patterns that lie in one another may each fill a list, and every thread has its own lists. So these lists share a
 // limit.
 void note_cells_in_list(rip_context* ctx, dev_node* node) {
@@ -520,26 +517,13 @@ void note_cells_in_list(rip_context* ctx, dev_node* node) {
     own.move_to(shared);
 }
 
-double area_of(const device_box& box) { return (double{box.x1} - box.x0) * (double{box.y1} - box.y0); }
-
-// Of a cell that is larger than the area, only a part counts.
-double work_for_pixels(const pattern_record& pattern, const tile_grid& grid, const device_box& area) {
-    return pattern.tiling->cell->store->work * area_of(area) / std::abs(grid.determinant());
-}
-
 // Patterns in patterns can make any number of marks out of a few bytes. So where there are many, each is filled once
-// for all cells. The edges of turned cells may then share pixels, so usual patterns are left as they are. Where that
-// can't be done, or the cells lie in one that is far larger than the page, there is a limit. All bands of a page agree.
-tiling_way choose_way(rip_context* ctx, const tile_frame& frame, const tile_grid& grid, bool may_join,
-                      bool plays_once) {
+// for all cells. The edges of turned cells may then share pixels, so usual patterns are left as they are. All bands of
+// a page agree.
+bool has_many_marks(const rip_context* ctx, const tile_frame& frame, const tile_grid& grid) {
     const bool is_recorded = ctx->gs->device_flags & dev_recorder;
     const display_list& cell = *frame.pattern->tiling->cell;
-    const double join_from = !is_recorded ? 2e6 : cell.flags & dl_has_cells ? 2e3 : 2e4;
-    const double most_apart = is_recorded ? 1e6 : 2e8;
-    constexpr double most_nested = 4e5, most_beyond_page = 4e6, large = 16; // pages
-    // Each cell may show the one within it twice, and that thirty times over.
-    if (is_recorded && cell.flags & dl_has_cells && static_cast<double>(cell.store->marks) > most_nested)
-        return tiling_way::left_out;
+    const double many = !is_recorded ? 2e6 : cell.flags & dl_has_cells ? 2e3 : 2e4;
     const page_params* page = ctx->gs->page_device;
     const pixel_box paper = page ? page->device_box : pixel_box{};
     const device_box page_area{static_cast<float>(paper.x0), static_cast<float>(paper.x1), static_cast<float>(paper.y0),
@@ -548,33 +532,7 @@ tiling_way choose_way(rip_context* ctx, const tile_frame& frame, const tile_grid
     const bool repeats = frame.repeated.at != repeated_column::step::none;
     const double columns = 1.0 + tiles.i1 - tiles.i0, rows = 1.0 + tiles.j1 - tiles.j0;
     const double cells = !repeats ? columns * rows : tiles.lies_on_side() ? columns : rows;
-    const double marks = cells * static_cast<double>(cell.store->marks);
-    const bool is_beyond_page = is_recorded && page && area_of(tiles.area) > large * area_of(page_area);
-    if (is_beyond_page && marks > (tiles.is_upright() ? most_beyond_page : join_from))
-        return tiling_way::left_out;
-    const bool joins = marks > join_from && may_join;
-    // Each may be few enough, and yet there may be many such patterns. Filling all cells at once takes far less time.
-    constexpr double work_at_once = 1.0 / 16;
-    const double share = joins || plays_once ? work_at_once : 1;
-    // Compositing takes its time for every pixel, however many cells they come from.
-    const double pixel_share = cell.flags & dl_has_transparency ? 1 : share;
-    const double pixels = pixel_share * work_for_pixels(*frame.pattern, grid, frame.tiles.area);
-    if (is_recorded) {
-        ctx->lists->cell_work += pixels;
-        if (!rip_may_repeat(ctx, share * marks + pixels))
-            return tiling_way::left_out;
-    } else {
-        constexpr double most_on_page = 6e6;
-        if (pixel_share * work_for_pixels(*frame.pattern, grid, page_area) > most_on_page)
-            return tiling_way::left_out;
-        // Each band shows the first mark again.
-        const int32_t band = ctx->lists->band ? ctx->lists->band->y0 : 0;
-        if (std::exchange(cell.store->last_painted_band, band) == band && !rip_may_repeat(ctx, pixels))
-            return tiling_way::left_out;
-    }
-    if (joins)
-        return tiling_way::joined;
-    return marks > most_apart && !plays_once ? tiling_way::left_out : tiling_way::usual;
+    return cells * static_cast<double>(cell.store->marks) > many;
 }
 
 // Sets the frame up to read the cell's list once for all cells.
@@ -592,16 +550,6 @@ rip_status play_once(rip_context* ctx, tile_frame& frame) {
     frame.player->image_tiles = &frame.image_tiles;
     dl_set_line_state(ctx->gs, cell->recorded, 0, 0);
     return rip_status::ok;
-}
-
-// Patterns within patterns could record any number of pixels.
-bool may_record_fine_cells(rip_context* ctx, const tile_grid& grid, const device_box& area) {
-    if (!(ctx->gs->device_flags & dev_recorder))
-        return true;
-    constexpr double largest = 1 << 26, work_at_once = 1.0 / 16; // pixels
-    const double cells = area_of(area) / std::max(std::abs(grid.determinant()), 1.0);
-    ctx->lists->cell_work += cells * work_at_once;
-    return area_of(area) <= largest && rip_may_repeat(ctx, cells * work_at_once);
 }
 
 rip_status paint_fine_cells(rip_context* ctx, pattern_record* pattern, const device_box& area, bool is_stroke,
@@ -715,6 +663,12 @@ int32_t dl_tiles::distance_up(int32_t i, int32_t j) const {
     return std::abs((d != 0 ? dy(i, j + (d > 0 ? 1 : -1)) : dy(i + (b > 0 ? 1 : -1), j)) - dy(i, j));
 }
 
+rip_status dl_tiles::fill_placed(rip_context* ctx, region* pixels, dev_node* node) const {
+    const uint64_t edges = static_cast<uint64_t>(pixels->x_count);
+    RETURN_IF_FAILED(rip_spend(ctx, platform::work_budget::per_mark + edges * platform::work_budget::per_byte));
+    return joined ? joined->add(ctx, pixels) : send_filled_region(ctx, pixels, node);
+}
+
 // Where the cells of a row lie side by side, their copies of the shape are joined to one region, so that a device gets
 // one fill for each row of cells.
 rip_status dl_tiles::fill(rip_context* ctx, region* shape, dev_node* node) const {
@@ -790,12 +744,8 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
     if (t.cell->takes_overprint)
         t.cell->recorded.paint_flags =
             (t.cell->recorded.paint_flags & ~overprint_flags) | (gs->paint_flags & overprint_flags);
-    if (t.cell->is_fine) {
-        if (may_record_fine_cells(ctx, grid, area))
-            return paint_fine_cells(ctx, pattern, area, is_stroke, node);
-        rip_report_loss(ctx, loss_nesting);
-        return rip_status::handled;
-    }
+    if (t.cell->is_fine)
+        return paint_fine_cells(ctx, pattern, area, is_stroke, node);
     const dl_tiles image_tiles = tiles_within(grid, area);
     limit_cells(grid, marks);
     const dl_tiles tiles = tiles_within(grid, area);
@@ -819,14 +769,8 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
     const bool may_fill = !overlap && gs->device_flags & dev_takes_regions;
     const bool plays_once = may_fill && may_play_once(ctx, *t.cell, image_tiles);
     const bool may_join = may_fill && !(t.cell->flags & dl_has_image);
-    const tiling_way way = choose_way(ctx, *frame, grid, may_join, plays_once);
-    if (way == tiling_way::left_out) {
-        rip_report_loss(ctx, loss_nesting);
-        ps_pop_frame(ctx);
-        return rip_status::handled;
-    }
     note_cells_in_list(ctx, node);
-    if (way == tiling_way::joined) {
+    if (may_join && has_many_marks(ctx, *frame, grid)) {
         frame->joined = frame->tiles.joined = new dl_joined_pixels;
         frame->repeated.at = repeated_column::step::none;
     } else if (!plays_once) {

@@ -70,9 +70,7 @@ struct dl_tiles {
     int32_t distance_right(int32_t i, int32_t j) const;
     int32_t distance_up(int32_t i, int32_t j) const;
     // Fills pixels that lie in their place, or adds them to `joined`.
-    rip_status fill_placed(rip_context* ctx, region* pixels, dev_node* node) const {
-        return joined ? joined->add(ctx, pixels) : send_filled_region(ctx, pixels, node);
-    }
+    rip_status fill_placed(rip_context* ctx, region* pixels, dev_node* node) const;
     // Fills the shape in all cells.
     rip_status fill(rip_context* ctx, region* shape, dev_node* node) const;
     // Paints the path of a turned cell in all cells, within the clip of each.

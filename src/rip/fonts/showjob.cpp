@@ -140,9 +140,7 @@ ps_value show_job::resume() {
             } else if (!current().procedure) {
                 return prepare_program_glyph();
             } else if (status = offer_drawn_glyph(); status == rip_status::ok) {
-                if (!nests_too_often())
-                    return begin_procedure();
-                step({});
+                return begin_procedure();
             }
             break;
         case stage::call_ran:
@@ -430,18 +428,10 @@ rip_status show_job::offer_drawn_glyph() {
     return status;
 }
 
-// Where each glyph shows another one twice, every level doubles the work, unless a cache keeps the glyphs.
-bool show_job::nests_too_often() const {
-    constexpr int deep_level = 3;
-    constexpr double work_of_procedure = 10;
-    int levels = 0;
-    for (const show_job* around = ctx->fonts->showing; around; around = around->outer)
-        ++levels;
-    return levels >= deep_level && !rip_may_repeat(ctx, work_of_procedure);
-}
-
 // The procedure runs in a graphics state of its own, and under `stopped`, because its errors are the font's.
 ps_value show_job::begin_procedure() {
+    // Where each glyph shows another one twice, every level doubles the work, unless a cache keeps the glyphs.
+    RETURN_IF_FAILED(rip_spend(ctx, 10 * platform::work_budget::per_mark));
     const text_code& c = current();
     if (rip_status status = gs_push(ctx); failed(status))
         return status;

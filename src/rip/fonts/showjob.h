@@ -91,7 +91,6 @@ private:
     rip_status begin_font_dictionaries();
 
     rip_status offer_drawn_glyph();
-    bool nests_too_often() const;
     ps_value begin_procedure();
     rip_status begin_mask(const glyph_box& box);
     rip_status end_procedure();

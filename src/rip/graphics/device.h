@@ -262,7 +262,7 @@ template<class Record> constexpr int64_t control_record_size() {
         return sizeof(Record);
 }
 
-// These make a request of its record, which control.inc names, and send it. Without a record there is nothing to say.
+// These make a request of its record, which control.inc names, and send it.
 template<control code> rip_status dev_ask(rip_context* ctx, control_record<code>& record, dev_node* node) {
     using type = std::remove_const_t<control_record<code>>;
     return send_control(ctx, {code, const_cast<type*>(&record), control_record_size<type>()}, node);
@@ -271,10 +271,18 @@ template<control code> rip_status dev_ask(rip_context* ctx, control_record<code>
     using type = std::remove_const_t<control_record<code>>;
     return send_control(ctx, {code, const_cast<type*>(&record), control_record_size<type>()});
 }
-template<control code> rip_status dev_ask(rip_context* ctx, dev_node* node) {
+// Some requests have no record. For others this means that there is no such object, such as a pattern.
+template<control code>
+concept control_without_record =
+    std::is_void_v<control_record<code>> || std::is_base_of_v<ps_object, control_record<code>>;
+template<control code>
+requires control_without_record<code> rip_status dev_ask(rip_context* ctx, dev_node* node) {
     return send_control(ctx, {code, nullptr, 0}, node);
 }
-template<control code> rip_status dev_ask(rip_context* ctx) { return send_control(ctx, {code, nullptr, 0}); }
+template<control code>
+requires control_without_record<code> rip_status dev_ask(rip_context* ctx) {
+    return send_control(ctx, {code, nullptr, 0});
+}
 
 // Returns the first device from `node` on that has the operation and isn't disabled, or null.
 template<class Operation> dev_node* dev_find_taker(dev_node* node, Operation dev_class::*operation) {

@@ -227,6 +227,18 @@ bool region_bbox_disjoint(const region* a, const region* b) {
     return !(a->x0 < b->x1 && b->x0 < a->x1 && a->y0 < b->y1 && b->y0 < a->y1);
 }
 
+int64_t region_pixel_count(const region& r) {
+    int64_t count = 0;
+    for (int32_t i = 0; i < r.band_count(); ++i) {
+        const std::span<const int32_t> xs = r.band(i);
+        int64_t in_row = 0;
+        for (size_t k = 0; k < xs.size(); k += 2)
+            in_row += int64_t{xs[k + 1]} - xs[k];
+        count += in_row * (int64_t{r.rows[i + 1].y} - r.rows[i].y);
+    }
+    return count;
+}
+
 bool region_equal(const region* a, const region* b) {
     return a == b ||
            (a->row_count == b->row_count && a->x_count == b->x_count &&

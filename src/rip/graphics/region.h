@@ -106,6 +106,7 @@ region* region_alloc(rip_context* ctx, int32_t row_count, int32_t x_count);
 // Computes the box, single_rect and one_span_per_band from the bands.
 void region_update_bbox(region* r);
 bool region_bbox_disjoint(const region* a, const region* b); // boxes that only touch are disjoint
+int64_t region_pixel_count(const region& r);
 // Tells whether both have the same pixels. Their rules and flags are not compared.
 bool region_equal(const region* a, const region* b);
 

@@ -46,6 +46,9 @@ struct tr_params {
 };
 static_assert(sizeof(tr_params) == 20, "it is sent as bytes");
 
+// This comes with control::group_end where the group becomes no soft mask.
+constexpr int32_t no_mask = 0;
+
 // This record comes with control::group_begin.
 struct tr_group_params {
     int32_t space;   // The blending space has this many components. -1 keeps the parent's space.

@@ -60,16 +60,6 @@ void rip_report_loss(rip_context* ctx, const rip_loss& kind, std::string_view na
     if (const rip_config* config = config_of(ctx); config && config->loss)
         config->loss(ctx, kind, name.data(), name.size());
 }
-bool rip_may_repeat(rip_context* ctx, double work) {
-    constexpr double most = 3e6;
-    if (ctx->repeated_work > most)
-        return false;
-    ctx->repeated_work += work;
-    if (ctx->repeated_work <= most)
-        return true;
-    rip_report_loss(ctx, loss_nesting);
-    return false;
-}
 void rip_host_error_output(rip_context* ctx, const char* bytes, size_t length) {
     if (const rip_config* config = config_of(ctx); config && config->error_output)
         config->error_output(ctx, bytes, length);

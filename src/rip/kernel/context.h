@@ -9,6 +9,8 @@
 #include "rip/kernel/params.h"
 #include "rip/kernel/value.h"
 
+#include "platform/workbudget.h"
+
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
@@ -108,7 +110,7 @@ struct rip_context : ps_object {
     mem_state* mem;
     uint64_t raster_memory; // This is the host's budget for rasters, in bytes.
 
-    double repeated_work; // The current page has drawn so much again: see rip_may_repeat.
+    platform::work_budget work; // This is what the page may still take: see rip_spend.
 
     // ----- clock and random numbers
     int64_t clock_base; // The clock counts milliseconds from here.
@@ -166,6 +168,14 @@ inline rip_status ps_push_ref(rip_context* ctx, ps_value value) {
 inline void ps_pop(rip_context* ctx, int n = 1) {
     for (; n > 0; --n)
         ps_unref(ctx, *ctx->op--);
+}
+
+// ----- work
+
+// Counts work of the current page where it is done. Once the page has spent its budget, this fails with `timeout`, which
+// no repair of the document and no `stopped` context may hide: the host finds the budget spent, and tells so.
+inline rip_status rip_spend(rip_context* ctx, uint64_t units) {
+    return ctx->work.spend(units) ? rip_status::ok : rip_status::timeout;
 }
 
 // ----- executing

@@ -208,6 +208,10 @@ file_step ps_file_gather(rip_context* ctx, ps_file* file, std::vector<uint8_t>& 
     for (;;) {
         if (static_cast<uint64_t>(std::max<int64_t>(f->avail, 0)) > limit - std::min(limit, bytes.size()))
             return file_step::failed;
+        if (filter_unpacks_too_much_to_keep(*f)) {
+            mem_note_excess(ctx);
+            return file_step::failed;
+        }
         if (f->avail > 0) {
             bytes.insert(bytes.end(), f->ptr, f->ptr + f->avail);
             f->take(f->avail);

@@ -20,16 +20,6 @@ void rip_report_loss(rip_context* ctx, const rip_loss& kind, std::string_view na
 
 inline constexpr rip_loss loss_of_data{"Compressed data is damaged; parts of it are wrong or missing", nullptr};
 
-// Forms, masks, patterns and glyphs may each show the next one twice, so a few kilobytes can stand for billions of
-// marks.
-inline constexpr rip_loss loss_nesting{"Forms, masks or patterns within others draw too many marks; some were left out",
-                                       nullptr};
-
-// What a page draws once more than it stands in the document is added up, whatever holds it. The unit is the work that
-// an ordinary mark takes, about a microsecond, and negative work makes room for more. Returns false once it is too
-// much: the content is then left out. The first time is reported as a loss.
-bool rip_may_repeat(rip_context* ctx, double work);
-
 // These two write a line of the form "%%[ text ]%%" to the host's messages. That of a warning begins with "Warning: ".
 void rip_tell(rip_context* ctx, std::string_view text);
 void rip_warn(rip_context* ctx, std::string_view text);

@@ -32,6 +32,9 @@ rip_status pd_initclip(rip_context* ctx);
 // Gives the current page's ImagingBBox in pixels, but not rounded to them. Returns false if it leaves out nothing.
 bool pd_imaging_box(const rip_context& ctx, device_box& box);
 
+// Gives the page a new budget of work, which grows with its pixels and with the input that describes it.
+void pd_begin_work(rip_context* ctx, int64_t input_bytes = 0);
+
 // Starts a page: tells the chain the transfer and the halftone, and erases the whole raster.
 rip_status dev_open_chain(rip_context* ctx);
 // Erases only the imageable area, which is one cell of a signature.

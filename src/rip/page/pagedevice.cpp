@@ -690,7 +690,7 @@ struct page_frame {
         }
         case output_over:
             at = erase;
-            ctx->repeated_work = 0;
+            pd_begin_work(ctx);
             return passed(output_done(ctx, page, mode != copypage));
         case erase:
             at = next_place;
@@ -778,6 +778,17 @@ rip_status op_nulldevice(rip_context* ctx, ps_object*) {
 }
 
 } // namespace
+
+void pd_begin_work(rip_context* ctx, int64_t input_bytes) {
+    if (ctx->work.is_spent()) // The host hasn't seen it yet: a procedure may have caught the error.
+        return;
+    const page_params* page = ctx->gs->page_device;
+    const pixel_box area = page ? page->device_box : pixel_box{};
+    const int64_t width = std::max<int64_t>(int64_t{area.x1} - area.x0, 0);
+    const int64_t height = std::max<int64_t>(int64_t{area.y1} - area.y0, 0);
+    ctx->work = platform::work_budget(static_cast<uint64_t>(std::max<int64_t>(input_bytes, 0)),
+                                      static_cast<uint64_t>(width * height));
+}
 
 // Tells whether leaving the page device would lose a half-made sheet.
 static bool is_page_pending(const gstate& current, const gstate& target) {

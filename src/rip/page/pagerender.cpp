@@ -170,7 +170,15 @@ rip_status follow_spots(rip_context* ctx, page_state& page, region* shape, const
     return area ? rip_status::ok : rip_status::VMerror;
 }
 
+// Counts the pixels of a mark as work.
+rip_status spend_pixels(rip_context* ctx, const page_state& page, int64_t count) {
+    constexpr uint64_t composited = 10;
+    const uint64_t price = platform::work_budget::per_pixel * (compositor_of(ctx, page) ? composited : 1);
+    return rip_spend(ctx, static_cast<uint64_t>(count) * price);
+}
+
 rip_status paint_shape(rip_context* ctx, const page_state& page, region* shape, bool stroke) {
+    RETURN_IF_FAILED(spend_pixels(ctx, page, region_pixel_count(*shape)));
     if (compositor* to = compositor_of(ctx, page)) {
         to->set_colour(ctx, stroke);
         to->fill(*shape);
@@ -382,6 +390,12 @@ struct hairline_collector {
     bool flush() {
         if (count && status == rip_status::ok) {
             const std::span<const hairline> batch(lines, std::exchange(count, 0));
+            const int64_t longest = int64_t{clip->x1} - clip->x0 + clip->y1 - clip->y0;
+            int64_t length = 0;
+            for (const hairline& l : batch)
+                length += std::min((std::abs(l.x1 - l.x0) + std::abs(l.y1 - l.y0)) >> 12, longest);
+            if (status = spend_pixels(ctx, page, length); failed(status))
+                return false;
             if (compositor* to = compositor_of(ctx, page))
                 status = cover(ctx, *to, true, [&](const band_writer& w, const solid_paint& paint) {
                     paint_hairlines(ctx, w, *clip, batch, paint);
@@ -478,6 +492,8 @@ rip_status page_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
     const mark_flags flags(ctx, page, true);
     if (sep_knockout_test(ctx, ctx->gs->colour))
         return rip_status::ok;
+    constexpr int64_t pixels_per_glyph = 100;
+    RETURN_IF_FAILED(spend_pixels(ctx, page, static_cast<int64_t>(run.size()) * pixels_per_glyph));
     if (compositor* to = compositor_of(ctx, page)) {
         const size_t together = to->knocks_out_text() ? run.size() : 1;
         for (; !run.empty(); run = run.subspan(together)) {
@@ -530,6 +546,7 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
     }
     page.image.open = true;
     page.image.clip = inside;
+    RETURN_IF_FAILED(spend_pixels(ctx, page, region_pixel_count(*inside)));
     const mark_flags flags(ctx, page, false, image);
     page.image.planes = nullptr;
     if (compositor* to = compositor_of(ctx, page)) {

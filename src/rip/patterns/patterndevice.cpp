@@ -161,7 +161,7 @@ struct paint_frame {
         case step::end_group:
             at = step::restore;
             in_group = false;
-            return dev_ask<control::group_end>(ctx, node);
+            return dev_ask<control::group_end>(ctx, no_mask, node);
         case step::restore:
             at = step::finished;
             saved = false;

@@ -137,7 +137,6 @@ struct cell_frame {
     bool may_show_shapes; // A fine cell has enough pixels to be recorded as usual, unless its marks are too fine.
     rip_matrix exact;     // The cell's matrix as it was before the cell was enlarged.
     rip_matrix usual;     // The matrix for a cell that dl_fine_cells can't paint.
-    double work_before;
 
     // Gives the cell its place, and makes the devices record its marks.
     rip_status start_recording(rip_context* ctx, const rip_matrix& m) {
@@ -158,7 +157,6 @@ struct cell_frame {
         RETURN_IF_FAILED(
             dev_push_display_list(ctx, "@patterndisplaylist", pattern->box_path, t.paint_type == 2, placed));
         restore_due = true;
-        work_before = ctx->lists->cell_work;
         RETURN_IF_FAILED(dev_ask<control::pattern_list_begin>(ctx, *pattern));
         return t.paint_type == 1 ? send_colour(ctx, reason_setup) : rip_status::ok;
     }
@@ -210,8 +208,6 @@ struct cell_frame {
         bool is_usual = !is_fine || cell->flags & unfit;
         if (!is_usual && may_show_shapes)
             RETURN_IF_FAILED(find_whether_pixels_show_marks(ctx, *cell, is_usual));
-        // Whatever surrounds the pattern counts the cells that it shows, and not this one.
-        cell->store->work = std::exchange(ctx->lists->cell_work, work_before) - work_before;
 
         restore_due = false;
         const rip_status status = gs_restore_to(ctx, nullptr, saved_kind::recording);

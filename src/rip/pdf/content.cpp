@@ -360,8 +360,12 @@ static rip_status run_tokens(rip_context* ctx, pdf_exec_state& state) {
         if (!found && leaves_jumble())
             continue;
         state.at_operator.save_counts = ctx->gs->save_counts;
-        rip_status status = rip_status::undefined;
-        if (found)
+        // Forms, masks, patterns and glyphs may each show the next one twice, so a few kilobytes can stand for billions
+        // of marks. Devices keep most of these contents, but not those that depend on their place.
+        rip_status status = rip_spend(ctx, platform::work_budget::per_mark);
+        if (status == rip_status::ok && !found)
+            status = rip_status::undefined;
+        if (status == rip_status::ok)
             status =
                 ps_is_operator(*found) ? found->as<ps_operator>()->run(ctx, found->object()) : ps_exec(ctx, *found);
         if (status != rip_status::ok) {
@@ -658,8 +662,6 @@ private:
             RETURN_IF_FAILED(ps_get_float_array(state.form_bbox, box, 4)
                                  ? pdf_clip_to_box(ctx, box)
                                  : pdf_tolerate(ctx, rip_status::typecheck, loss_setting));
-        if (state.kind == content_kind::group)
-            pdf_count_nested_group(ctx, state);
         return rip_status::ok;
     }
 
@@ -755,7 +757,7 @@ private:
         if (!answer)
             return rip_status::ok;
         is_wanted = true;
-        ctx->pdf->count_anew();
+        ctx->pdf->cycles = 0; // Each pass leaves out the same as the one before.
         RETURN_IF_FAILED(pdf_gstate_reset(ctx, *state.gs));
         return push_page_devices(); // They went with the state that the last pass has left.
     }

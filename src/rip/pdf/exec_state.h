@@ -13,7 +13,6 @@
 
 #include <array>
 #include <cstdint>
-#include <set>
 
 namespace rip {
 
@@ -233,16 +232,6 @@ struct pdf_globals {
     pdf_exec_state* current = nullptr; // This is the innermost content stream, or null.
     int32_t soft_masks = 0;            // Soft masks are numbered by this count.
     int32_t cycles = 0;                // It counts the attempts of content to run itself.
-    int32_t glyphs_within_others = 0;  // It counts the page's Type 3 glyphs that other ones have drawn.
-    // These count the forms, soft masks and patterns of the page that were run deep within others: see
-    // pdf_nests_too_often.
-    int32_t nested_contents = 0, nested_masks = 0;
-    std::set<int32_t> nested_groups; // These are the object numbers of such transparency groups.
-    // Each pass over a page begins so, and leaves out the same as the one before.
-    void count_anew() {
-        cycles = glyphs_within_others = nested_contents = nested_masks = 0;
-        nested_groups.clear();
-    }
     pdf_operator_index* operators = nullptr;
 };
 

@@ -831,8 +831,11 @@ private:
             found = symbolic || !named ? by_names() : by_code();
         if (!found && (!named || glyph == ps_no_value)) // neither symbols nor names: characters of the usual encoding
             found = by_character(usual_name);
-        if (!found && glyph == ps_no_value) // at last the code itself, in a table that is meant for characters
-            found = std::max(by_symbol(1), face->glyph_of_code(0, 3, code));
+        // At last comes the code itself, in a table that is meant for characters.
+        if (!found && glyph == ps_no_value)
+            for (const uint32_t candidate :
+                 {by_symbol(1), face->glyph_of_code(0, 3, code), face->glyph_of_code(0, 0, code)})
+                found = std::max(found, candidate);
         return found;
     }
     uint32_t by_name(ps_value glyph) {

@@ -7,6 +7,7 @@
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
+#include "rip/page/page.h"
 #include "rip/pdf/operators.h"
 #include "rip/pdf/plaintext.h"
 
@@ -403,7 +404,8 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
     }
     state->resources = resources;
     state->parent = nullptr;
-    ctx->pdf->count_anew();
+    ctx->pdf->cycles = 0;
+    pd_begin_work(ctx, file_length(ctx, ps_as_file(doc->file)));
     state->flags |= request.flags;
     state->fdf = ps_share(ctx, request.fdf);
     state->user_unit = unit;
@@ -430,11 +432,6 @@ rip_status op_pdf_exec(rip_context* ctx, ps_object*) {
     pdf_exec_state* parent = pdf_current_exec(ctx);
     if (!parent)
         return rip_status::invalidcontext;
-    if (pdf_nests_too_often(ctx, *parent)) {
-        parent->flags &= ~exec_takes_matrix;
-        ps_pop(ctx, 7);
-        return rip_status::ok;
-    }
     pdf_document* doc = parent->document;
     ps_holder file(ctx, pdf_stream_open_raw(ctx, doc, stream.as<pdf_stream>()));
     if (!ps_is_file(file.get()))

@@ -57,10 +57,6 @@ rip_status pdf_operator_failed(rip_context* ctx, pdf_exec_state& state, ps_value
 rip_status pdf_unwind_to(rip_context* ctx, const pdf_exec_state::stack_marks& marks);
 // Returns true, and reports a loss, if the stream is running already: a form, pattern, mask or glyph draws itself.
 bool pdf_runs_itself(rip_context* ctx, const pdf_exec_state& state, const pdf_stream& stream);
-// Returns true, and reports a loss, if the form or soft mask that the content is about to run is one too many.
-bool pdf_nests_too_often(rip_context* ctx, const pdf_exec_state& around);
-// Counts a transparency group for it. The clip has to be the group's.
-void pdf_count_nested_group(rip_context* ctx, const pdf_exec_state& group);
 // True when an XObject is drawn by a PostScript program. Forms may have one besides their own content.
 bool pdf_is_program(const rip_context* ctx, const ps_dict* xobject);
 

@@ -57,7 +57,7 @@ rip_status pdf_end_mark_group(rip_context* ctx, pdf_exec_state& state, bool& in_
     if (!std::exchange(in_group, false))
         return rip_status::ok;
     state.sent_any = false;
-    return accepted(dev_ask<control::group_end>(ctx));
+    return accepted(dev_ask<control::group_end>(ctx, no_mask));
 }
 
 namespace {

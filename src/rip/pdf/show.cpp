@@ -35,36 +35,18 @@ constexpr rip_loss loss_guessed{"font is not embedded, and its characters were g
                                 "fonts are not embedded, and their characters were guessed"};
 constexpr rip_loss loss_replaced{"font is not embedded; another one was used",
                                  "fonts are not embedded; others were used"};
-constexpr rip_loss loss_nested_glyphs{"Characters that draw other characters do so too often; some were left out",
-                                      nullptr};
 
 // A glyph that a device keeps is captured at this size, in pixels to the em. Most fonts have 1000 units to the em,
 // whose coordinates then stay whole numbers.
 constexpr float device_capture_size = 1000;
 
-// Counts the glyphs whose procedures have led to this content.
-int32_t glyphs_around(const pdf_exec_state* state) {
-    int32_t count = 0;
+// True if the procedure of a glyph has led to this content.
+bool is_within_glyph(const pdf_exec_state* state) {
     for (state = state ? state->parent : nullptr; state; state = state->parent)
         for (const ps_value shows : {"Tj"_xn, "TJ"_xn, "'"_xn, "\""_xn})
-            count += state->running_operator == shows;
-    return count;
-}
-
-// Glyphs may show text in other Type 3 fonts, whose glyphs may do the same. Where each shows the next one twice, every
-// level doubles the work, so a few kilobytes could keep the reader busy for ever. Real glyphs hardly ever show others.
-bool glyphs_nest_too_far(rip_context* ctx, const pdf_exec_state& state) {
-    constexpr int32_t most_levels = 8, most_within_others = 250'000;
-    const int32_t around = glyphs_around(&state);
-    if (!around || (around < most_levels && ctx->pdf->glyphs_within_others < most_within_others)) {
-        ctx->pdf->glyphs_within_others += around > 0;
-        return false;
-    }
-    // The glyphs around lack something only here, so devices may not keep them for other places.
-    for (const pdf_resources* resources = state.resources; resources; resources = resources->next)
-        ++resources->lent;
-    rip_report_loss(ctx, loss_nested_glyphs);
-    return true;
+            if (state->running_operator == shows)
+                return true;
+    return false;
 }
 
 struct placed_procedure {
@@ -582,7 +564,7 @@ private:
             return rip_status::ok;
         }
         auto* stream = found.as<pdf_stream>();
-        if (pdf_runs_itself(ctx, state, *stream) || glyphs_nest_too_far(ctx, state) || m.a * m.d == m.b * m.c)
+        if (pdf_runs_itself(ctx, state, *stream) || m.a * m.d == m.b * m.c)
             return rip_status::ok;
         const ps_value resources = ps_is_dict(font.resources)
                                        ? font.resources
@@ -882,7 +864,7 @@ rip_status op_glyph_metrics(rip_context* ctx, ps_object* self) {
             return rip_status::typecheck;
     ps_pop(ctx, operands);
     pdf_exec_state* state = pdf_current_exec(ctx);
-    if (!glyphs_around(state))
+    if (!is_within_glyph(state))
         return ctx->params.repair_broken_pdf ? rip_status::ok : rip_status::undefined;
     // The mode is that of the text around. A glyph may be kept, and so looks the same in every mode.
     state->gs->text.render_mode = 0;

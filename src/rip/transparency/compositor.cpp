@@ -577,6 +577,12 @@ rip_status compositor::end_group(rip_context* ctx, int32_t id) {
     if (!ended.has_layer)
         return rip_status::ok;
     const std::unique_ptr<layer> group = pop_layer();
+    // Each place for a tile was made ready, and each tile that has marks is composited once more.
+    constexpr uint64_t per_place = 4, per_tile = uint64_t{10} * blend_run * platform::work_budget::per_pixel;
+    const pixel_box& box = group->box;
+    const auto places = static_cast<uint64_t>((int64_t{box.x1} - box.x0) / blend_run + 1) *
+                        static_cast<uint64_t>(std::max(box.y1 - box.y0, 0));
+    RETURN_IF_FAILED(rip_spend(ctx, per_place * places + per_tile * group->tiles().size()));
     rip_status status = use_space(ctx);
     if (failed(status))
         return status;
@@ -931,7 +937,7 @@ rip_status compositor::control(rip_context* ctx, const control_request& request)
         return begin_group(ctx, *request.as<control::group_begin>(), open_spaces.innermost().is_page,
                            open_spaces.innermost().has_own_space);
     case control::group_end:
-        return end_group(ctx, request.data ? *request.as<control::group_end>() : 0);
+        return end_group(ctx, *request.as<control::group_end>());
     case control::softmasked_image:
         return masked_image(ctx, *request.as<control::softmasked_image>());
     case control::cells_begin:

@@ -6,6 +6,7 @@
 #include "common/libcmm/colormanager.h"
 #include "common/libpack/imagecodec.h"
 #include "controller/losses.h"
+#include "controller/testerrors.h"
 #include "controller/values/pvalue.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
@@ -14,6 +15,7 @@
 #include "dom/resources/domimage.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/nodes/domsearch.h"
+#include "platform/testhost.h"
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -416,24 +418,17 @@ TEST_F(RendererTransform, pooledEnginesFollowTheDefaultSpaces) {
     manager->setDefaultGraySpace(usual);
 }
 
-// Forms are unpacked on their way into a picture, but what they repeat is limited there as it is on the page.
-TEST_F(RendererTransform, formsThatDoubleAreLimitedInPictures) {
+// Forms are unpacked on their way into a picture, and yet they stand for no more marks there than on the page.
+TEST_F(RendererTransform, formsThatDoubleEndInPictures) {
     const std::string form = "/Subtype/Form/BBox[0 0 72 72]";
     std::vector<std::string> forms;
-    for (int next = 11; next < 23; ++next)
+    for (int next = 11; next < 33; ++next)
         forms.push_back(stream(form + "/Resources<</XObject<</X " + std::to_string(next) + " 0 R>>>>", "/X Do /X Do"));
-    // The group counts for the whole page, and yet is drawn quickly.
-    forms.push_back(
-        stream(form + "/Resources<</ExtGState<</Half<</ca 0.5>>>>/XObject<</Group 23 0 R>>>>", "/Half gs /Group Do"));
-    forms.push_back(stream(form + "/Group<</S/Transparency>>", "0 0 1 1 re 71 71 1 1 re f"));
-    renderer->setResolution(600);
+    forms.push_back(stream(form + "/Resources<</ExtGState<</Half<</ca 0.5>>>>>>", "/Half gs 0 0 9 9 re f"));
     const auto page = openPDF({"/X Do"}, "/XObject<</X 10 0 R>>", forms)->getPage(0);
     page->getContent();
-    CLossReport report;
-    const CLossScope scope(&report);
-    renderer->transformPage(page);
-    EXPECT_EQ(report.describe(), std::vector<std::string>{"Forms, masks or patterns within others draw too many marks; "
-                                                          "some were left out"});
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
+    EXPECT_EQ(errorOf([&] { renderer->transformPage(page); }), errTooMuchWork);
 }
 
 TEST_F(RendererTransform, aFormBehindManyMarksKeepsItsOpaqueOnes) {

@@ -118,7 +118,7 @@ dist_content* owner_of_group(dist_content& content) {
     return nullptr;
 }
 
-rip_status end_group(dist_content& content, const int32_t* mask_id) {
+rip_status end_group(dist_content& content, int32_t mask_id) {
     dist_content* owner = owner_of_group(content);
     if (!owner)
         return rip_status::ok;
@@ -126,8 +126,8 @@ rip_status end_group(dist_content& content, const int32_t* mask_id) {
     const open_groups::group ended = open.back();
     open.pop_back();
     if (ended.has_form && owner->nested) {
-        if (group_form* group = owner->nested->find_part<group_form>(); group && mask_id)
-            group->mask_id = *mask_id;
+        if (group_form* group = owner->nested->find_part<group_form>(); group)
+            group->mask_id = mask_id;
         while (owner->nested)
             RETURN_IF_FAILED(dist_form_end(*owner));
     }
@@ -143,7 +143,7 @@ rip_status end_group(dist_content& content, const int32_t* mask_id) {
 // An error may have cut the page short, and the job goes on.
 rip_status end_abandoned_groups(dist_content& content) {
     for (dist_content* owner = owner_of_group(content); owner; owner = owner_of_group(*owner))
-        RETURN_IF_FAILED(end_group(dist_innermost(*owner), nullptr));
+        RETURN_IF_FAILED(end_group(dist_innermost(*owner), no_mask));
     return rip_status::ok;
 }
 
@@ -183,7 +183,7 @@ std::optional<rip_status> group_control(dist_content& content, const control_req
     case control::group_begin:
         return begin_group(content, *request.as<control::group_begin>());
     case control::group_end:
-        return end_group(content, request.as<control::group_end>());
+        return end_group(content, *request.as<control::group_end>());
     case control::group_colour:
         return group ? dist_colour_space_value(content, request.as<control::group_colour>()->space,
                                                group->attributes["CS"])

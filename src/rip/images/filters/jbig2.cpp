@@ -1,14 +1,19 @@
 #include "rip/images/filters/jbig2.h"
 
+#include "platform/memory.h"
+
 #include <algorithm>
+#include <utility>
 
 namespace rip {
 
 jbig2_bitmap::jbig2_bitmap(int64_t w, int64_t h, bool black) { resize(w, h, black); }
 
 void jbig2_bitmap::resize(int64_t w, int64_t h, bool black) {
-    constexpr int64_t most_bytes = int64_t{80} << 20; // A drawing of A0 at 600 dpi takes nearly as much.
-    constexpr int64_t most_empty_rows = 1 << 16;      // They take no memory, but time.
+    // A few bytes can describe a blank page of any size. A scanned roll of 36 inches by 100 feet has 490 MB at 300 dpi.
+    static const int64_t most_bytes =
+        std::max(int64_t{512} << 20, static_cast<int64_t>(platform::physical_memory() / 32));
+    constexpr int64_t most_empty_rows = 1 << 16; // They take no memory, but time.
     if (w < 0 || h < 0 || w > INT32_MAX - 64 || h > INT32_MAX || (w + 7) / 8 * h > most_bytes ||
         (w == 0 && h > most_empty_rows))
         throw jbig2_trouble{"Image is too large"};
@@ -145,6 +150,11 @@ const jbig2_bitmap& jbig2_decoder::page() const {
     if (!started)
         throw jbig2_trouble{first_damage ? first_damage : "No page"};
     return bitmap;
+}
+
+jbig2_bitmap jbig2_decoder::take_page() {
+    static_cast<void>(page());
+    return std::move(bitmap);
 }
 
 void jbig2_decoder::note_damage(const jbig2_trouble& trouble) {
@@ -390,8 +400,15 @@ void jbig2_decoder::read_region(int type, jbig2_reader in, const jbig2_referred&
     region_pixels += int64_t{width} * height;
     const auto show = [&] {
         grow(int64_t{y} + region.height);
-        if (op <= static_cast<uint32_t>(jbig2_operator::replace)) // The others, and regions in colour, draw nothing.
-            bitmap.compose(region, x, y, static_cast<jbig2_operator>(op));
+        if (op > static_cast<uint32_t>(jbig2_operator::replace)) // These, and regions in colour, draw nothing.
+            return;
+        const auto how = static_cast<jbig2_operator>(op);
+        const bool covers_page = x == 0 && y == 0 && region.width == bitmap.width && region.height == bitmap.height;
+        const bool stays_the_same = !black && (how == jbig2_operator::or_ || how == jbig2_operator::xor_);
+        if (std::exchange(blank, false) && covers_page && (stays_the_same || how == jbig2_operator::replace))
+            bitmap = std::move(region); // Most scans are one region.
+        else
+            bitmap.compose(region, x, y, how);
     };
     const bool is_immediate = type & 2;
     try {

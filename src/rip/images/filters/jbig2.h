@@ -152,8 +152,9 @@ class jbig2_decoder {
 public:
     // Call it with the global segments first and then with the page's own, which may begin with a file header.
     void read(std::span<const uint8_t> data);
-    // It throws when there was no page.
+    // These throw when there was no page.
     const jbig2_bitmap& page() const;
+    jbig2_bitmap take_page();
     // The first thing that made no sense; null when all did.
     const char* damage() const { return first_damage; }
 
@@ -183,6 +184,7 @@ private:
     std::map<uint32_t, segment> segments;
     jbig2_bitmap bitmap;
     bool started = false, ended = false, black = false;
+    bool blank = true;           // No region has drawn on the page yet.
     bool grows = false;          // The page's height becomes known only with its stripes.
     int64_t region_pixels = 0;   // in all regions and their grids so far
     int64_t dictionary_cost = 0; // of all dictionaries and tables so far

@@ -55,7 +55,7 @@ private:
         try {
             decoder.read(global_data);
             decoder.read(data);
-            rows = decoder.page().bits;
+            rows = decoder.take_page().bits;
         } catch (const interrupted&) {
             return fail(ctx, "Interrupted");
         } catch (const jbig2_trouble& trouble) {
