@@ -101,6 +101,7 @@ CDomDvImageHandler::CDomDvImageHandler(CDomDevice& device, const rip::image_reco
 CDomDvImageHandler::~CDomDvImageHandler() = default;
 
 void CDomDvImageHandler::addRow(const rip::image_record& image) {
+    keepForPage(m_device.getEngineContext(), 2 * (m_image.rowBytes + m_mask.rowBytes)); // The finished image is a copy.
     if (image.has_row && !isStencil())
         m_image.setRow(image.row, image.row_data);
     if (image.has_mask_row && m_kind != rip::image_kind::image)

@@ -608,12 +608,15 @@ void mem_end_source(rip_context* ctx) {
     ctx->mem->limit = UINT64_MAX;
     ctx->mem->kept = 0;
 }
-bool mem_keep(rip_context* ctx, uint64_t bytes) {
+bool mem_may_take(rip_context* ctx, uint64_t bytes) {
     mem_state* m = ctx->mem;
-    m->kept += bytes;
-    if (m->frontier * unit_size + m->kept > m->limit)
+    if (m->frontier * unit_size + m->kept + bytes > m->limit)
         m->was_excessive = true;
     return !m->was_excessive;
+}
+bool mem_keep(rip_context* ctx, uint64_t bytes) {
+    ctx->mem->kept += bytes;
+    return mem_may_take(ctx, 0);
 }
 void mem_note_excess(rip_context* ctx) { ctx->mem->was_excessive = true; }
 bool mem_was_excessive(const rip_context* ctx) { return ctx->mem && ctx->mem->was_excessive; }

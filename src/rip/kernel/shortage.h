@@ -24,6 +24,8 @@ void mem_begin_source(rip_context* ctx, int64_t bytes);
 void mem_end_source(rip_context* ctx);
 // Counts what the host keeps of that source. Returns false when it is too much.
 [[nodiscard]] bool mem_keep(rip_context* ctx, uint64_t bytes);
+// Asks whether this much more would still be explained. It isn't counted.
+[[nodiscard]] bool mem_may_take(rip_context* ctx, uint64_t bytes);
 // Whoever finds by other means that data have no end tells it here. The source has failed then.
 void mem_note_excess(rip_context* ctx);
 // Stays true until the instance is started again.

@@ -8,6 +8,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/task.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/bitmapglyphs.h"
@@ -174,6 +175,9 @@ private:
     }
 
     rip_status add(const ps_string* string) {
+        constexpr uint64_t bytes_per_glyph = 100; // here and in the devices
+        if (!mem_may_take(ctx, (glyphs.size() + string->length) * bytes_per_glyph))
+            return rip_status::VMerror;
         const pdf_text_state& own = state.gs->text;
         const rip_matrix& m = matrix;
         const float size = own.size;
