@@ -1271,6 +1271,33 @@ TEST_F(BandPages, FunctionShadingsOnAntiAliasedPages) {
     EXPECT_TRUE(draw("0.505 gt { pop 1 } { 2 div } ifelse", ";bandsize=9600") == edge);
 }
 
+// Where an output pixel's samples hardly differ, their inks are converted as one colour. Edges stay as they are.
+TEST_F(BandPages, MeshesOfInksOnAntiAliasedPages) {
+    const auto draw = [this](const std::string& space, const std::string& data, const std::string& options = "") {
+        return page("filebandseparationaa", ";aafactor=4" + options,
+                    "/Pattern setcolorspace << /PatternType 2 /Shading << /ShadingType 4 /ColorSpace " + space +
+                        " /DataSource [" + data + "] >> >> matrix makepattern setcolor clippath fill");
+    };
+    const std::string gold = "[/Separation /Gold /DeviceGray {1 exch sub}]",
+                      inks = "0 5.3 6.1 0 0 140.2 10 0.4 0 70 200.7 1 0 40.5 40.5 1 0 90.1 30 0.9 0 60 80.3 0.95",
+                      lights = "0 5.3 6.1 1 0 140.2 10 0.6 0 70 200.7 0 0 40.5 40.5 0 0 90.1 30 0.1 0 60 80.3 0.05";
+    const Pixels golden = draw(gold, inks), gray = draw("/DeviceGray", lights);
+    EXPECT_LT(*std::ranges::min_element(gray), 10);
+    int most = 0;
+    for (size_t i = 0; i < golden.size(); ++i)
+        most = std::max(most, std::abs(golden[i] - gray[i]));
+    EXPECT_LE(most, 1);
+    EXPECT_TRUE(draw(gold, inks, ";bandsize=9600") == golden);
+
+    // Little ink shows as white here, and much as black. They meet in the middle of column 70.
+    const Pixels edge = draw("[/Separation /Gold /DeviceGray {0.6 gt {0} {1} ifelse}]",
+                             "0 0 0 0.4 0 400 0 0.4 0 0 400 0.4 0 70.5 0 0.7 0 400 0 0.7 0 70.5 400 0.7");
+    const uint8_t* row = &edge[size_t{100} * width];
+    EXPECT_EQ(row[69], 255);
+    EXPECT_NEAR(row[70], 127, 1);
+    EXPECT_EQ(row[71], 0);
+}
+
 // The job's text comes in pieces, which may end anywhere.
 TEST_F(BandPages, MeshesInTheJobAreWaitedFor) {
     instance.feed("{ << /PatternType 2 /Shading << /ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 "

@@ -23,6 +23,7 @@
 #include "rip/fonts/bytes.h"
 
 #include <gtest/gtest.h>
+#include <zlib.h>
 
 #include <algorithm>
 #include <bit>
@@ -237,6 +238,50 @@ const std::string overPage = " 80 0 0 10 0 0 cm ";
 const std::string rowsAcross = " 0 10 -80 0 80 0 cm "; // an image's first row is the left one
 const std::string inverting = "<< /TR " + ramp("1", "0") + " >>";
 const std::string helvetica = "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica /Encoding /WinAnsiEncoding >>";
+
+// Returns the text, so many times over, as Flate data.
+std::string deflated(const std::string& text, size_t times) {
+    z_stream z{};
+    EXPECT_EQ(deflateInit(&z, Z_BEST_SPEED), Z_OK);
+    std::string data, part(1 << 16, 0);
+    for (size_t i = 0; i <= times; ++i) {
+        z.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(text.data()));
+        z.avail_in = i < times ? uInt(text.size()) : 0;
+        do {
+            z.next_out = reinterpret_cast<Bytef*>(part.data());
+            z.avail_out = uInt(part.size());
+            static_cast<void>(deflate(&z, i < times ? Z_NO_FLUSH : Z_FINISH));
+            data.append(part, 0, part.size() - z.avail_out);
+        } while (z.avail_out == 0);
+    }
+    deflateEnd(&z);
+    return data;
+}
+
+TEST_F(PdfPages, aFewBytesThatUnpackWithoutEndCostOnlyTheirPage) {
+    const auto twice = [](std::string piece, size_t megabytes) {
+        while (piece.size() < 1 << 20)
+            piece += piece;
+        return stream("/Filter [/FlateDecode /FlateDecode]", deflated(deflated(piece, megabytes), 1));
+    };
+    const struct {
+        const char* what;
+        std::string contents;
+    } cases[] = {
+        {"operands", twice("1 ", 150)},
+        {"marks", twice("0 0 m 9 9 l S ", 30)},
+        {"nested filters", stream("/Filter [/AHx /RL /RL /RL /RL /RL /RL /RL /RL]", "8181>")},
+    };
+    for (const auto& c : cases) {
+        Objects objects = onePage("", {"<< /Type /Page /Parent 2 0 R /Contents 7 0 R >>",
+                                       stream("", "1 0 0 rg 0 0 80 10 re f")});
+        objects[1] = "<< /Type /Pages /Kids [3 0 R 6 0 R] /Count 2 /MediaBox [0 0 80 10] >>";
+        objects[3] = c.contents;
+        const shared_ptr<IDocument> document = open(PdfText(objects).withTable());
+        EXPECT_EQ(errorOf([&] { render(*document->getPage(0)); }), errTooMuchWork) << c.what;
+        EXPECT_EQ(render(*document->getPage(1))[planeSize + 1], 0) << c.what;
+    }
+}
 
 } // namespace
 
@@ -1228,6 +1273,36 @@ TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {
     }
 }
 
+// The right edge has a translucent mark, which reaches all bands or one of many.
+TEST_F(PdfPages, opaqueMarksLookTheSameWhereverTheirPageBlends) {
+    const std::string marks =
+        "0 0 1 rg" + cells(0) +
+        ".2 .3 0 .1 k 2 1 m 9 3 l 5 8 l f 0 0 0 1 k /B gs 4 0 12 5 re f 12 6 3 3 re f "
+        "BT /C 6 Tf 20 1 Td (Over) Tj ET 1 0 0 0 k 22 2 9 2 re f /D gs .5 G 0 w 33 0 m 38 8 l S 2 w 36 0 m 41 8 l S "
+        "q 8 0 0 6 42 1 cm /E Do Q q 50 1 8 6 re W n /Pattern cs /F scn 50 1 8 6 re f Q "
+        "1 0 0 rg q 6 0 0 6 60 1 cm BI /IM true /W 2 /H 2 /F /AHx ID 80 40> EI Q /G Do ";
+    const Objects objects = {"<< /ca .5 >>",
+                             "<< /op true /OP true /OPM 1 >>",
+                             helvetica,
+                             "<< /op false /OP false >>",
+                             image(2, 2, rgb, "FF8000 008040 4080C0 102030"),
+                             gradient("/Coords [50 0 58 0] /Function " + ramp("1 0 0", "0 0 1")),
+                             group("0 .5 0 rg 68 1 4 4 re f 1 .5 0 0 k 70 3 4 4 re f", "/I true /CS /DeviceRGB")};
+    constexpr uint32_t scale = 8, seen = width * scale * 78 / 80;
+    for (const std::string space : {"/DeviceCMYK", "/DeviceGray", "/DeviceRGB"}) {
+        const auto paint = [&](const std::string& translucent) {
+            const Objects page = onePage(marks + "/A gs 79 " + translucent + " re f", objects,
+                                         "/Group << /S /Transparency /I true /CS " + space + " >>");
+            return render(*open(PdfText(page).withTable())->getPage(0), scale);
+        };
+        const std::vector<uint8_t> some = paint("9 1 1"), all = paint("0 1 10");
+        size_t differences = 0;
+        for (size_t i = 0; i < all.size(); ++i)
+            differences += i % (width * scale) < seen && some[i] != all[i];
+        EXPECT_EQ(differences, 0U) << space;
+    }
+}
+
 // A page that is composited in gray loses its colours.
 TEST_F(PdfPages, whatIsNeverSeenDoesNotMakeAPageComposited) {
     const std::string cases[] = {"q /A gs Q",
@@ -1376,6 +1451,21 @@ TEST_F(PdfPages, aScreenInAFineMaskKeepsItsTone) {
         const std::vector<uint8_t> pixels = render(onePage(overPage + "/A Do", objects));
         EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / double(pixels.size()), 1.0 / 16, 0.01);
     }
+}
+
+// The line covers two fifths of its pixels, which isn't a whole number of the sixteen that are painted for each.
+TEST_F(PdfPages, aLineInAFineMaskIsEvenOnSmoothedPages) {
+    constexpr size_t rowDigits = 1280 / 4;
+    const std::string rows =
+        std::string(60 * rowDigits, '0') + std::string(3 * rowDigits, 'F') + std::string((150 - 63) * rowDigits, '0');
+    const Objects objects =
+        onePage(overPage + "/A Do", {image(1280, 150, "/ImageMask true /BitsPerComponent 1 /Decode [1 0]", rows)});
+    const auto content = open(PdfText(objects).withTable())->getPage(0)->getContent();
+    const auto frame = renderer->renderAntiAliased(content, 144, 3)->getImageFrame(root.get());
+    std::vector<uint8_t> row(frame->getRowBytes());
+    for (uint32_t y = 0; y <= 8; ++y)
+        frame->readScanLine(row.data(), row.size());
+    EXPECT_EQ(std::ranges::count(row, 159), std::ssize(row));
 }
 
 // Profiles have their own ideas of black, so these functions act where colours aren't managed.
@@ -2224,6 +2314,12 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          "q" + overPage + "/A Do Q",
          {image(1, 1, "/BitsPerComponent 8 /ColorSpace [/ICCBased 99 0 R]", "FF0000")},
          "RRRRRRRR"},
+        {"an image whose profile can't be unpacked",
+         "q" + overPage + "/A Do Q",
+         {image(1, 1, "/BitsPerComponent 8 /ColorSpace [/ICCBased 7 0 R]", "FF0000"),
+          stream("/N 3 /Filter /FlateDecode", "\x78\1\7")},
+         "RRRRRRRR",
+         "1 colour profile is damaged"},
         {"an image whose palette has lost its profile",
          "q" + overPage + "/A Do Q",
          {image(1, 1, "/BitsPerComponent 8 /ColorSpace [/Indexed [/ICCBased 99 0 R] 0 <FF0000>]", "00")},

@@ -816,6 +816,22 @@ TEST_F(PdfReader, type3GlyphsAreFoundByTheirUsualCodesWithoutAnEncoding) {
               "........\n........\n........\n#.#.....\n");
 }
 
+// A job may make light of errors. What stands behind the operator that has failed is drawn then, however deep that was.
+TEST_F(PdfReader, contentGoesOnBehindErrorsThatTheJobIgnores) {
+    const std::string ignoring = "1 << /RepairBrokenPDF false >> setuserparams errordict /undefined { pop } put";
+    for (const char* wrong : {"oops", "/F Do", "BT /T 1 Tf (a) Tj ET", "/P sh"}) {
+        const std::string
+            font = "<< /Type /Font /Subtype /Type3 /FontMatrix [1 0 0 1 0 0] /FontBBox [0 0 1 1] "
+                   "/FirstChar 97 /Widths [1] /Encoding << /Differences [97 /a] >> /CharProcs << /a 6 0 R >> "
+                   ">>",
+            glyph = stream("", "1 0 d0 oops"),
+            form = stream("/Subtype /Form /BBox [0 0 8 4] /Group << /S /Transparency >>", "oops");
+        const auto objects =
+            onePage(wrong + (" " + square), "/Font << /T 5 0 R >> /XObject << /F 7 0 R >>", "", {font, glyph, form});
+        EXPECT_EQ(draw(PdfText(objects).withTable(), ignoring), squarePicture) << wrong;
+    }
+}
+
 // Stripes that start with the content that names them, not with the page.
 TEST_F(PdfReader, patternsLieInTheirContentsSpace) {
     const std::string stripes = "/Pattern cs /P scn 0 0 8 2 re f ";

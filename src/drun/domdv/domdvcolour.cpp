@@ -313,9 +313,11 @@ private:
         const ps_holder count(m_context, m_device.getEntry(dictionary, "N"_n));
         int32_t components = 0;
         const bool isCounted = rip::ps_get_int(count.get(), &components);
-        const ps_holder data(m_context, m_device.readStream(stream.get()));
-        const auto* bytes = data.get().as<rip::ps_string>();
+        uint64_t key = 0;
         try {
+            const ps_holder data(m_context, m_device.readStream(stream.get()));
+            const auto* bytes = data.get().as<rip::ps_string>();
+            hashBytes(bytes->bytes, bytes->length, key);
             const shared_ptr<IDOMColorSpaceICCBased> profiled = m_device.makeICCBasedSpace(bytes->bytes, bytes->length);
             // A profile for other components belongs to another document.
             const auto profiledComponents = profiled->getNumComponents();
@@ -328,8 +330,6 @@ private:
                 throw;
         }
         // Without a profile that fits, the space is what it stands in for.
-        uint64_t key = 0;
-        hashBytes(bytes->bytes, bytes->length, key);
         reportProfile(key);
         if (alternate)
             return alternate;

@@ -108,8 +108,8 @@ static void knockOutWholly(IDOMNode& textGroup) {
     textGroup.walkTree(knockOut, false, false); // A glyph that is drawn by a procedure may be a group of marks.
 }
 
-// A single mark has nothing to knock out, and some readers blend the marks of nested groups wrongly. Returns true if
-// the mark has taken the group's place.
+// A single mark has nothing to knock out, and pdftocairo 22.12 forgets the blend modes of marks in groups. Returns true
+// if the mark has taken the group's place.
 static bool replaceBySingleMark(const shared_ptr<IDOMNode>& group) {
     const IDOMNode* only = group.get();
     while (only && only->firstChild() == only->lastChild() &&

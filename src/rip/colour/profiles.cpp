@@ -62,22 +62,20 @@ lcms_handle open(const cms_profile& profile, cms_black_point black_point) {
 }
 
 // Is the lightest value of the source's family far from white, as in a space of brightness and two colour differences?
-bool has_coloured_end(void* source, void* destination, const cms_transform_key& key, uint32_t flags) {
+bool has_coloured_end(const cms_transform_key& key) {
     if (key.source->colour_space == cmsSigLabData || key.destination->colour_space == cmsSigLabData)
         return false;
     const auto is_ink = [](const cms_profile& profile) {
         return profile.family > 3 || profile.colour_space == cmsSigCmyData;
     };
-    const std::unique_ptr<void, decltype(&cmsDeleteTransform)> exact(
-        cmsCreateTransform(source, cmsFormatterForColorspaceOfProfile(source, 2, false), destination,
-                           cmsFormatterForColorspaceOfProfile(destination, 2, false), key.intent,
-                           flags | cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE),
-        cmsDeleteTransform);
-    if (!exact)
+    cms_transform_key exact = key;
+    exact.samples = cms_samples::colour;
+    const std::shared_ptr<const cms_transform> transform = cms_find_transform(exact);
+    if (!transform)
         return false;
     std::array<uint16_t, cmsMAXCHANNELS> end, result{};
     end.fill(is_ink(*key.source) ? 0 : 0xFFFF);
-    cmsDoTransform(exact.get(), end.data(), result.data(), 1);
+    transform->run(end.data(), result.data(), 1);
     constexpr int far = 0x1000;
     const int white = is_ink(*key.destination) ? 0 : 0xFFFF;
     return std::any_of(result.begin(), result.begin() + key.destination->family,
@@ -103,7 +101,7 @@ std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
     else if (inputs >= 4)
         flags |= cmsFLAGS_GRIDPOINTS(inputs == 5 ? 13 : 17);
     // The library's tables make that value white all the same, and its neighbours paler.
-    if (!(flags & cmsFLAGS_NOOPTIMIZE) && destination && has_coloured_end(source.get(), destination.get(), key, flags))
+    if (!(flags & cmsFLAGS_NOOPTIMIZE) && destination && has_coloured_end(key))
         flags |= cmsFLAGS_NOWHITEONWHITEFIXUP;
     const uint32_t bytes = key.samples == cms_samples::image8 && !is_tabulated ? 1 : 2;
     const uint32_t from = cmsFormatterForColorspaceOfProfile(source.get(), bytes, false);

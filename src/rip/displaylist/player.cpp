@@ -57,7 +57,7 @@ rip_status dl_use_clip(rip_context* ctx, rip_path* clip, uint32_t evenodd, dev_n
 
 dl_player::dl_player(rip_context* context, display_list* played, dev_node* target)
     : ctx(context), list(ps_share(context, played)), node(target), store(*played->store),
-      skips_masks(context->lists->band && !dl_is_composited(*context->lists->band->list)),
+      skips_masks(context->lists->band && context->lists->band->compositing == band_compositing::none),
       pattern_base(context->graphics->pattern_base) {}
 
 dl_player::~dl_player() {

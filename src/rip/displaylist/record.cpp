@@ -111,8 +111,16 @@ bool overprints_too_much(const rip_context* ctx, const display_list& list, const
            share_pixels(mark, s.covered.back()) && (!s.is_page || share_pixels(mark, list.box));
 }
 
+// Returns the number by which page_blending knows the current colour.
+uint64_t colour_number(const dl_store& s) {
+    const dl_position at = s.items[item_colour];
+    return s.ctx->gs->colour.is_pattern() || !at ? page_blending::many_colours
+                                                 : (uint64_t{at.block} + 1) << 32 | at.offset;
+}
+
 // A mark has been recorded. If it lies within the clip, the list's box grows, and the list gets the flags `shown`.
-void grow_box(rip_context* ctx, display_list* list, device_box box, float margin_x, float margin_y, uint32_t shown) {
+void grow_box(rip_context* ctx, display_list* list, device_box box, float margin_x, float margin_y, uint32_t shown,
+              uint64_t colour = page_blending::many_colours) {
     if (list->marks_inside_clip) {
         const region* all = list->clip->region;
         list->marks_inside_clip = all && all->single_rect && box.x0 - margin_x >= static_cast<float>(all->x0) &&
@@ -128,13 +136,20 @@ void grow_box(rip_context* ctx, display_list* list, device_box box, float margin
     path_stroke_outline(ctx, clip);
     box = {box.x0 - margin_x, box.x1 + margin_x, box.y0 - margin_y, box.y1 + margin_y};
     const device_box& within = clip->box;
-    if (share_pixels(box, within)) {
-        const bool composited =
-            list->store->open_spaces.composites_marks() || overprints_too_much(ctx, *list, box, shown);
-        list->flags |= shown | (composited ? dl_has_transparency : 0U);
-    }
+    const bool is_seen = share_pixels(box, within);
+    dl_store& s = *list->store;
+    const bool is_composited = s.open_spaces.composites_marks();
+    bool is_blended = is_seen && (shown & dl_has_transparency || overprints_too_much(ctx, *list, box, shown) ||
+                                  s.open_spaces.blends_marks());
+    if (is_seen)
+        list->flags |= shown | (is_composited || is_blended ? dl_has_transparency : 0U);
     box = {std::max(box.x0, within.x0), std::min(box.x1, within.x1), std::max(box.y0, within.y0),
            std::min(box.y1, within.y1)};
+    if (s.is_page && is_seen && s.open_spaces.composites_page())
+        is_blended |= shown & dl_has_overprint ||
+                      !s.blending.covers(ctx->gs->page_device->device_box, box, colour, ctx->gs->overprint());
+    if (const rows r = rows_of(box, 0); is_blended)
+        s.blending.add(r.y0, r.y1);
     if (box.x0 > box.x1 || box.y0 > box.y1)
         return;
     device_box& all = list->box;
@@ -370,6 +385,9 @@ rip_status need_colour(dl_store& s) {
         c.flags |= sep_current_overprint_mask(ctx, gs->colour, true);
     s.colour_due = false;
     s.colour_intent = gs->rendering_intent;
+    if (!s.first_intent)
+        s.first_intent = s.colour_intent;
+    s.has_many_intents |= !(s.first_intent == s.colour_intent);
     const bool repeatable = !(c.flags & (cspace_devicen | cspace_pattern));
     if (repeatable) {
         c.dn_names = nullptr;
@@ -482,7 +500,7 @@ rip_status dl_record_paint(rip_context* ctx, display_list* list, dl_paint paint)
     if (erases)
         dl_box_reset(list);
     else
-        grow_box(ctx, list, box, margin_x, margin_y, flags_of_cells(gs->colour, dl_has_transparency));
+        grow_box(ctx, list, box, margin_x, margin_y, flags_of_cells(gs->colour, dl_has_transparency), colour_number(s));
     return rip_status::ok;
 }
 
@@ -508,7 +526,7 @@ rip_status dl_record_glyphs(rip_context* ctx, display_list* list, glyph_run run)
         if (g.glyph)
             g.glyph->pinned = true;
     list->flags |= dl_has_glyphs;
-    grow_box(ctx, list, box, 0, 0, flags_of_cells(ctx->gs->colour, dl_has_transparency));
+    grow_box(ctx, list, box, 0, 0, flags_of_cells(ctx->gs->colour, dl_has_transparency), colour_number(s));
     return rip_status::ok;
 }
 

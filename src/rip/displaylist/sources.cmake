@@ -1,5 +1,6 @@
 rip_folder(displaylist
   SOURCES
+    blending.cpp
     finecells.cpp
     finedots.cpp
     finesamples.cpp

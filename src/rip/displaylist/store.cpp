@@ -71,6 +71,9 @@ void dl_store::clear(bool all) {
     image.reset();
     open_spaces = {};
     covered.clear();
+    blending.clear();
+    has_many_intents = false;
+    first_intent = {};
     dot_styles.clear();
     forget_pixels();
     records.clear(ctx, all);

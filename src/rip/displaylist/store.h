@@ -1,6 +1,7 @@
 // The store is a list's content. The functions below write marks into it.
 #pragma once
 
+#include "rip/displaylist/blending.h"
 #include "rip/displaylist/finecells.h"
 #include "rip/displaylist/records.h"
 #include "rip/displaylist/stream.h"
@@ -104,6 +105,9 @@ struct dl_store {
     using image_key = std::tuple<size_t, int32_t, size_t>;
     std::map<image_key, std::vector<dl_position>> last_samples;
     tr_open_spaces open_spaces; // They tell how named process colorants are recorded.
+    page_blending blending;
+    bool has_many_intents = false;
+    ps_value first_intent; // of the colours
     // For each open group, this box holds the earlier marks whose inks an overprinting mark in the group must not keep.
     // dl_follow_groups keeps it.
     std::vector<device_box> covered;

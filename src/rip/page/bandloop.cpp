@@ -8,10 +8,12 @@
 #include "rip/colour/colour.h"
 #include "rip/displaylist/devices.h"
 #include "rip/displaylist/player.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
 #include "rip/page/page.h"
-#include "rip/graphics/pagerecord.h"
+#include "rip/raster/band_writer.h"
+#include "rip/raster/levels.h"
 
 #include <algorithm>
 #include <cmath>
@@ -120,6 +122,24 @@ rip_status band_clip(rip_context* ctx, const band_frame& band, region*& result) 
     if (result && !result->empty())
         result->rule = fill_rule::any;
     return result ? rip_status::ok : rip_status::VMerror;
+}
+
+// What is opaque looks the same with and without a compositor, unless dots or overprinted inks stand for colours.
+band_compositing compositing_of(const rip_context* ctx, const band_frame& band) {
+    const dl_store& s = *band.list->store;
+    if (!dl_is_composited(*band.list))
+        return band_compositing::none;
+    const auto is_plain = [](const band_writer* w) {
+        return w->format & bw_separation && w->bpp >= 8 && !(w->colorant == alpha_plate);
+    };
+    if (s.blending.meets(band.y0, band.y1) || ctx->params.simulate_overprint ||
+        !std::ranges::all_of(band.output->writers, is_plain))
+        return band_compositing::marks;
+    if (!s.open_spaces.composited_page())
+        return band_compositing::none;
+    // The page's group is converted by one intent.
+    const bool has_bytes = std::ranges::all_of(band.output->writers, [](const band_writer* w) { return w->bpp == 8; });
+    return s.has_many_intents || !has_bytes ? band_compositing::marks : band_compositing::colours;
 }
 
 // ----- the loop
@@ -248,10 +268,11 @@ rip_status dl_render_prepare(rip_context* ctx, page_output* output, int32_t copi
 }
 
 rip_status dl_replay_begin(rip_context* ctx) {
-    const band_frame* band = ctx->lists->band;
+    band_frame* band = ctx->lists->band;
     dev_node* node = boundary(ctx);
     if (!band || !node || !node->next)
         return rip_status::undefined;
+    band->compositing = compositing_of(ctx, *band);
     if (const rip_status status = gs_push(ctx); failed(status))
         return status;
     auto* pass = ps_push_frame<replay_pass>(ctx, 0, "@displaylist"_n);

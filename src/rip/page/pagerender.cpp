@@ -148,14 +148,23 @@ compositor* compositor_of(const rip_context* ctx, const page_state& page) {
     return page.composited && page.composited->active && !erases ? page.composited.get() : nullptr;
 }
 
-// Calls paint(cover, paint) with a plane that collects a mark's pixels. The graphics state's colour is taken first:
-// overprint must not count while they are collected.
-template<class Paint> rip_status cover(rip_context* ctx, compositor& to, bool stroke, Paint&& paint) {
-    to.set_colour(ctx, stroke);
+// Calls paint(cover, paint) with a plane that collects a mark's pixels, or for each of the page's planes if the mark
+// may go there at once. The graphics state's colour has been taken before: overprint must not count.
+template<class Paint>
+rip_status paint_through(rip_context* ctx, const page_state& page, const compositor& to, Paint&& paint) {
     const uint32_t flags = std::exchange(ctx->gs->paint_flags, ctx->gs->paint_flags & ~paint_merge);
-    const rip_status status = paint(to.cover, solid_paint{~uint64_t{0}, ~uint64_t{0}, false});
+    rip_status status = rip_status::ok;
+    if (!to.paints_planes())
+        status = paint(to.cover, solid_paint{~uint64_t{0}, ~uint64_t{0}, false});
+    for (size_t i = 0; to.paints_planes() && i < page.writers.size() && !failed(status); ++i)
+        status = paint(*page.writers[i], to.paint_of(*page.writers[i]));
     ctx->gs->paint_flags = flags;
     return status;
+}
+template<class Paint>
+rip_status cover(rip_context* ctx, const page_state& page, compositor& to, bool stroke, Paint&& paint) {
+    to.set_colour(ctx, stroke);
+    return paint_through(ctx, page, to, paint);
 }
 
 // Follows where the last mark had spot colours.
@@ -181,8 +190,13 @@ rip_status paint_shape(rip_context* ctx, const page_state& page, region* shape, 
     RETURN_IF_FAILED(spend_pixels(ctx, page, region_pixel_count(*shape)));
     if (compositor* to = compositor_of(ctx, page)) {
         to->set_colour(ctx, stroke);
+        if (to->paints_planes())
+            return paint_through(ctx, page, *to, [&](const band_writer& w, const solid_paint& paint) {
+                paint_region(ctx, w, *shape, paint);
+                return rip_status::ok;
+            });
         to->fill(*shape);
-        return rip_status::ok;
+        return to->end_mark(ctx);
     }
     return each_writer(ctx, page, ctx->gs->colour,
                        [&](band_writer* w) { return w->ops->fill_region(ctx, w, shape, shape); });
@@ -397,7 +411,7 @@ struct hairline_collector {
             if (status = spend_pixels(ctx, page, length); failed(status))
                 return false;
             if (compositor* to = compositor_of(ctx, page))
-                status = cover(ctx, *to, true, [&](const band_writer& w, const solid_paint& paint) {
+                status = cover(ctx, page, *to, true, [&](const band_writer& w, const solid_paint& paint) {
                     paint_hairlines(ctx, w, *clip, batch, paint);
                     return rip_status::ok;
                 });
@@ -460,8 +474,10 @@ rip_status page_stroke(rip_context* ctx, dev_node* node) {
     hairline_collector collector{ctx, page, inside ? inside : limit, bounds, ctx->gs->stroke_adjust(), {}};
     if (path_walk(page.path, open_subpaths::stay_open, collector))
         collector.flush();
-    if (to)
+    if (to && !failed(collector.status)) {
         to->fill_cover(*inside, compositor::cover_of::lines);
+        return to->end_mark(ctx);
+    }
     return collector.status;
 }
 
@@ -498,12 +514,13 @@ rip_status page_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
         const size_t together = to->knocks_out_text() ? run.size() : 1;
         for (; !run.empty(); run = run.subspan(together)) {
             const glyph_run mark = run.first(together);
-            const rip_status status = cover(ctx, *to, false, [&](const band_writer& w, const solid_paint& paint) {
+            const rip_status status = cover(ctx, page, *to, false, [&](const band_writer& w, const solid_paint& paint) {
                 return paint_glyphs(ctx, w, *limit, mark, paint);
             });
             if (const region* bounds = glyphs_bbox_region(ctx, mark))
                 to->fill_cover(*bounds, compositor::cover_of::stencil);
             RETURN_IF_FAILED(status);
+            RETURN_IF_FAILED(to->end_mark(ctx));
         }
         return rip_status::ok;
     }
@@ -564,14 +581,16 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
 
 rip_status page_image_end(rip_context* ctx, dev_node* node) {
     page_state& page = state_of(node);
+    rip_status status = rip_status::ok;
     if (compositor* to = page.image.open ? compositor_of(ctx, page) : nullptr) {
         if (std::exchange(page.image.planes, nullptr))
             to->fill_image(*page.image.clip);
         else
             to->fill_cover(*page.image.clip, compositor::cover_of::stencil);
+        status = to->end_mark(ctx);
     }
     forget_image(ctx, page);
-    return rip_status::ok;
+    return status;
 }
 
 enum class plate_use { leave, knock_out, convert, pack };
@@ -719,7 +738,7 @@ rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node
     if (image->kind == image_kind::stencil) {
         const mask_row row{image->row_place(), image->mask_width, image->mask_row_data};
         if (compositor* to = compositor_of(ctx, page))
-            return cover(ctx, *to, false, [&](const band_writer& w, const solid_paint& paint) {
+            return cover(ctx, page, *to, false, [&](const band_writer& w, const solid_paint& paint) {
                 return paint_mask_row(ctx, w, page.image.clip, row, paint);
             });
         if (meets_spots(ctx, page, ctx->gs->colour)) {
@@ -787,12 +806,12 @@ rip_status page_render(rip_context* ctx, dev_node* node) {
     page_state& page = state_of(node);
     replace(ctx, page.spot_area, nullptr);
     page.spots.clear(ctx);
-    if (page.band && dl_is_composited(*page.band->list) && !page.writers.empty()) {
+    if (!page.band || !dl_is_composited(*page.band->list) || page.writers.empty()) {
+        page.composited.reset();
+    } else if (page.band->compositing != band_compositing::none) {
         if (!page.composited)
             page.composited = std::make_unique<compositor>(ctx, page);
-        page.composited->start(ctx, false);
-    } else {
-        page.composited.reset();
+        page.composited->start(ctx, false, page.band->compositing == band_compositing::colours);
     }
     const page_params* params = ctx->gs->page_device;
     if (!params)

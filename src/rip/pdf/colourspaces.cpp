@@ -96,13 +96,8 @@ private:
         ps_holder space(ctx, item(array, index));
         if (space.get().is_name())
             return ctx->params.repair_broken_pdf ? pdf_colorspace_name_expand(ctx, space.get()) : space.get();
-        const ps_value result = translate(space.get());
-        const ps_value family = family_of(result);
-        if (!result.is_error() && !family.is_name()) {
-            ps_unref(ctx, result);
-            return rip_status::typecheck;
-        }
-        return result;
+        ps_holder result(ctx, translate(space.get()));
+        return result.get().is_error() || family_of(result).is_name() ? result.release() : rip_status::typecheck;
     }
 
     ps_value by_family(const ps_array* array) {
@@ -156,7 +151,6 @@ private:
             const ps_value table = whole_table(lookup.get(), static_cast<size_t>(n * (hival + 1)));
             if (table.is_error())
                 return table;
-            ps_unref(ctx, lookup.release());
             return make_array(ctx, {"Indexed"_n, base.release(), ps_value::of_int(hival), table});
         }
         return make_array(ctx, {"Indexed"_n, base.release(), ps_value::of_int(hival), lookup.release()});
@@ -193,33 +187,31 @@ private:
 
     // A dictionary for the space, with white and black point. Null with the error in `status`. `usual_white` takes the
     // place of a white point that is missing or can't be.
-    ps_dict* cie_dict(const ps_holder& parameters, rip_status& status, const cie_triple* usual_white = nullptr) {
+    ps_owner<ps_dict*> cie_dict(ps_value parameters, rip_status& status, const cie_triple* usual_white = nullptr) {
         status = rip_status::typecheck;
-        if (!ps_is_dict(parameters.get()))
-            return nullptr;
-        const auto* given = parameters.get().as<ps_dict>();
+        if (!ps_is_dict(parameters))
+            return {};
+        const auto* given = parameters.as<ps_dict>();
         const ps_holder white(ctx, pdf_dict_get_resolved(ctx, doc, given, "WhitePoint"_n));
         float xyz[3], black_xyz[3];
         bool has_black;
         if (status = optional_numbers(given, "BlackPoint"_n, black_xyz, has_black); failed(status))
-            return nullptr;
+            return {};
         status = rip_status::typecheck;
         const bool is_sound = ps_is_array(white.get()) && white.get().as<ps_array>()->length == 3 &&
                               pdf_get_numbers(ctx, doc, white.get(), xyz) &&
                               std::ranges::all_of(xyz, [](float v) { return v > 0; });
         if (!is_sound && !(usual_white && ctx->params.repair_broken_pdf))
-            return nullptr;
+            return {};
         status = rip_status::VMerror;
-        ps_dict* dict = ps_dict_new(ctx, 8, ctx->vm_mode);
+        ps_owner dict(ctx, ps_dict_new(ctx, 8, ctx->vm_mode));
         if (!dict)
-            return nullptr;
+            return {};
         // Some files count full light as 100, where all readers expect 1.
         const cie_triple used = is_sound ? cie_triple{xyz[0] / xyz[1], 1, xyz[2] / xyz[1]} : *usual_white;
         if (!put(ctx, dict, "WhitePoint"_n, reals({used[0], used[1], used[2]})) ||
-            (has_black && !put(ctx, dict, "BlackPoint"_n, reals({black_xyz[0], black_xyz[1], black_xyz[2]})))) {
-            ps_unref(ctx, dict);
-            return nullptr;
-        }
+            (has_black && !put(ctx, dict, "BlackPoint"_n, reals({black_xyz[0], black_xyz[1], black_xyz[2]}))))
+            return {};
         return dict;
     }
 
@@ -233,26 +225,24 @@ private:
     ps_value cal_gray(const ps_array* array) {
         ps_holder given(ctx, item(array, 1));
         rip_status status;
-        ps_dict* dict = cie_dict(given, status);
+        ps_owner dict = cie_dict(given, status);
         if (!dict)
             return uncalibrated("DeviceGray"_n, status);
-        ps_holder held(ctx, dict);
         if (!put(ctx, dict, "MatrixA"_n, ps_ref(ps_dict_get(dict, "WhitePoint"_n))))
             return rip_status::VMerror;
         const ps_holder gamma(ctx, pdf_dict_get_resolved(ctx, doc, given.get().as<ps_dict>(), "Gamma"_n));
         float value;
         if (ps_get_float(gamma.get(), &value) && !put(ctx, dict, "DecodeA"_n, exponent(value)))
             return rip_status::VMerror;
-        return make_array(ctx, {"CIEBasedA"_n, held.release()});
+        return make_array(ctx, {"CIEBasedA"_n, dict.release()});
     }
 
     ps_value cal_rgb(const ps_array* array) {
         ps_holder given(ctx, item(array, 1));
         rip_status status;
-        ps_dict* dict = cie_dict(given, status);
+        ps_owner dict = cie_dict(given, status);
         if (!dict)
             return uncalibrated("DeviceRGB"_n, status);
-        ps_holder held(ctx, dict);
         const auto* parameters = given.get().as<ps_dict>();
         const ps_holder matrix(ctx, pdf_dict_get_resolved(ctx, doc, parameters, "Matrix"_n));
         float gammas[3], numbers[9];
@@ -264,7 +254,7 @@ private:
             return rip_status::VMerror;
         if (has_matrix && !put(ctx, dict, "MatrixLMN"_n, pdf_object_deep_resolve(ctx, doc, matrix.get())))
             return rip_status::VMerror;
-        return make_array(ctx, {"CIEBasedABC"_n, held.release()});
+        return make_array(ctx, {"CIEBasedABC"_n, dict.release()});
     }
 
     ps_value reals(std::initializer_list<float> values) {
@@ -278,10 +268,9 @@ private:
     ps_value lab(const ps_array* array) {
         ps_holder given(ctx, item(array, 1));
         rip_status status;
-        ps_dict* dict = cie_dict(given, status, &cie_d50);
+        ps_owner dict = cie_dict(given, status, &cie_d50);
         if (!dict)
             return status;
-        ps_holder held(ctx, dict);
         if (!ps_is_dict(doc->lab_parameters))
             return rip_status::undefined;
         if (status = ps_dict_copy_into(ctx, doc->lab_parameters.as<ps_dict>(), dict); failed(status))
@@ -310,7 +299,7 @@ private:
         };
         if (!put(ctx, dict, "DecodeLMN"_n, make_array(ctx, {decode(white[0]), decode(white[1]), decode(white[2])})))
             return rip_status::VMerror;
-        return make_array(ctx, {"CIEBasedABC"_n, held.release()});
+        return make_array(ctx, {"CIEBasedABC"_n, dict.release()});
     }
 
     // ----- profiles
@@ -339,17 +328,16 @@ private:
         const ps_holder alternate(ctx, pdf_dict_get_resolved(ctx, doc, dict, "Alternate"_n));
         if (!alternate.get().is_name() && !ps_is_array(alternate.get()))
             return usual;
-        const ps_value space = alternate.get().is_name() ? alternate.get() : translate(alternate.get());
-        if (!ctx->params.repair_broken_pdf || component_count(ctx, space) == n)
-            return space;
+        ps_holder space(ctx, alternate.get().is_name() ? alternate.get() : translate(alternate.get()));
         // The profile is what counts, and colours are given in its components.
-        ps_unref(ctx, space);
-        return usual;
+        return !ctx->params.repair_broken_pdf || component_count(ctx, space) == n ? space.release() : usual;
     }
 
     rip_status register_profile(ps_value given, int64_t n) {
         const ps_holder data(ctx, pdf_is_stream(given) ? pdf_stream_read_all(ctx, doc, given.as<pdf_stream>(), 0, 0)
                                                        : ps_ref(ps_dict_get(given.as<ps_dict>(), "P"_n)));
+        if (data.get().is_error())
+            rip_report_loss(ctx, loss_of_data);
         if (!ps_is_string(data.get()) || !data.get().as<ps_string>()->length) // The alternate space does without it.
             return rip_status::ok;
         const auto* bytes = data.get().as<ps_string>();
@@ -380,7 +368,6 @@ private:
             const ps_value procedure = pdf_function_procedure(ctx, doc, transform.get());
             if (procedure.is_error())
                 return procedure;
-            ps_unref(ctx, transform.release());
             return finish(array, family, names.release(), alternate.release(), procedure);
         }
         return finish(array, family, names.release(), alternate.release(), transform.release());

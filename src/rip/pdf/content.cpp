@@ -768,7 +768,7 @@ private:
         if (state.reports.page_end)
             RETURN_IF_FAILED(accepted(dev_ask<control::content_page_end>(ctx)));
         RETURN_IF_FAILED(pdf_gstate_reset(ctx, *state.gs));
-        pdf_font_cache_purge(ctx, state);
+        pdf_font_cache_purge(state);
         while (ps_has_operands(ctx, 1) && !ctx->op->is_object(type_save))
             ps_pop(ctx);
         if (!ps_has_operands(ctx, 1))

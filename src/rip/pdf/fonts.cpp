@@ -1143,7 +1143,7 @@ ps_value pdf_font_stand_in(rip_context* ctx, pdf_document* doc, ps_value name) {
 }
 
 // After a page: what its end takes from the VM goes, and all fonts when there are many.
-void pdf_font_cache_purge(rip_context* ctx, pdf_exec_state& state) {
+void pdf_font_cache_purge(pdf_exec_state& state) {
     constexpr size_t most_fonts = 200;
     auto& fonts = state.document->fonts;
     const bool all = fonts.size() > most_fonts;

@@ -463,19 +463,17 @@ struct extgstate_frame {
             return rip_status::rangecheck;
         const int operands = ps_operand_count(ctx);
         for (size_t i = 0; i < 4; ++i) {
-            ps_value one = rip_status::ok;
+            ps_holder one;
             if (initial) {
-                one = ps_ref(state->initial_rendering[i]);
+                one = ps_share(ctx, state->initial_rendering[i]);
             } else {
                 const ps_holder part(ctx, pdf_resolve(ctx, state->document, value.as<ps_array>()->items[i]));
-                one = part.get() == "Identity"_n ? empty_procedure(ctx) : working_procedure(ctx, part.get());
+                one = {ctx, part.get() == "Identity"_n ? empty_procedure(ctx) : working_procedure(ctx, part.get())};
             }
-            if (!one || one == ps_no_value || one.is_null())
-                one = empty_procedure(ctx);
-            rip_status status = one.is_error() ? one.status() : ps_push(ctx, one);
+            if (!one || one.get() == ps_no_value || one.get().is_null())
+                one = {ctx, empty_procedure(ctx)};
+            const rip_status status = one.get().is_error() ? one.get().status() : ps_push_ref(ctx, one);
             if (failed(status)) {
-                if (!one.is_error())
-                    ps_unref(ctx, one);
                 ps_pop(ctx, ps_operand_count(ctx) - operands);
                 return status;
             }
@@ -506,12 +504,7 @@ struct extgstate_frame {
         const rip_status status = convert_halftone(ctx, value, number, 0);
         if (status == rip_status::handled)
             return rip_status::ok;
-        ps_ref(halftone);
-        if (failed(status)) {
-            ps_unref(ctx, halftone);
-            return status;
-        }
-        return run_with(ctx, halftone, "sethalftone"_xn);
+        return failed(status) ? status : run_with(ctx, ps_ref(ps_value(halftone)), "sethalftone"_xn);
     }
 
     // handled: the halftone makes no sense and the one in force stays.

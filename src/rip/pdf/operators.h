@@ -195,11 +195,16 @@ ps_value pdf_matte_remover_new(rip_context* ctx, const pdf_matte& matte, ps_valu
 // used.
 rip_status pdf_mark_colour(rip_context* ctx, pdf_exec_state& state, pdf_side side);
 
+// ----- textpainter.cpp
+
+// Shows a string, or an array of strings and displacements. Returns `again`, as it pushes a frame.
+rip_status pdf_text_show(rip_context* ctx, pdf_exec_state& state, ps_value text);
+
 // ----- fonts.cpp, textops.cpp
 
 // Loads the font and makes it the current one of the text state.
 rip_status pdf_font_choose(rip_context* ctx, pdf_exec_state& state, ps_value font, float size);
-void pdf_font_cache_purge(rip_context* ctx, pdf_exec_state& state);
+void pdf_font_cache_purge(pdf_exec_state& state);
 void pdf_text_next_line(pdf_exec_state& state);                   // This is the work of T*.
 rip_status pdf_text_end(rip_context* ctx, pdf_exec_state& state); // This is the work of ET.
 

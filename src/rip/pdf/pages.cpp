@@ -55,7 +55,7 @@ public:
 
 private:
     struct open_node {
-        ps_value kids;     // counted
+        ps_holder kids;
         int32_t number;    // The node's object number. It is 0 for nodes without one.
         uint32_t next = 0; // the next kid
         int64_t told = -1; // The node tells this number of pages, or none.
@@ -67,7 +67,7 @@ private:
         pdf_page_count found = enter(root, number);
         while (!open.empty()) {
             const size_t at = open.size() - 1;
-            const auto* kids = open[at].kids.as<ps_array>();
+            const auto* kids = open[at].kids.get().as<ps_array>();
             if (open[at].next < kids->length) {
                 const int64_t pages = pages_of(kids->items[open[at].next++]);
                 open[at].pages += pages;
@@ -132,14 +132,11 @@ private:
         if (number)
             doc->pages_below[number] = found;
         if (!found.pages)
-            open.push_back({kids.release(), number, 0, told});
+            open.push_back({std::move(kids), number, 0, told});
         return found;
     }
 
-    void close() {
-        ps_unref(ctx, open.back().kids);
-        open.pop_back();
-    }
+    void close() { open.pop_back(); }
 
     rip_context* ctx;
     pdf_document* doc;

@@ -34,7 +34,9 @@ rip_folder(pdf
     show.cpp
     streams.cpp
     support.cpp
+    textlayout.cpp
     textops.cpp
+    textpainter.cpp
     transparency.cpp
     xobjects.cpp
     xref.cpp

@@ -219,7 +219,9 @@ void paint_image_row(const band_writer& w, const region& clip, const image_row_p
             own_walk.each(x0, x1, [&](int32_t x, int32_t i) { put(line + x, own_value(i)); });
         for (int32_t y = y1 - 2; y >= y0; --y) {
             pixel* next = line_of(y);
-            if constexpr (plain)
+            if (plain && x1 - x0 == 1) // Rows that run up the page are often so narrow.
+                next[x0] = line[x0];
+            else if constexpr (plain)
                 std::memcpy(next + x0, line + x0, static_cast<size_t>(x1 - x0) * sizeof(Pixel));
             else
                 for (int32_t x = x0; x < x1; ++x)

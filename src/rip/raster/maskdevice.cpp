@@ -386,20 +386,24 @@ rip_status draw_common_part(rip_context* ctx, mask_state& state, const image_rec
 // Each new row is drawn with those of the other kind that it meets.
 rip_status draw_mixed_rows(rip_context* ctx, mask_state& state, const image_record& given, dev_node* next) {
     auto &rows = state.image_rows_kept, &masks = state.mask_rows_kept;
-    const auto keep = [](std::array<mask_state::kept_row, 2>& kept, int32_t number, const uint8_t* data, size_t size) {
+    const auto keep = [](std::array<mask_state::kept_row, 2>& kept, int32_t number, const uint8_t* data, size_t size,
+                         size_t from, size_t end) {
         std::swap(kept[0], kept[1]);
         kept[0].number = number;
-        kept[0].data.assign(data, data + size);
+        kept[0].data.resize(size);
+        std::copy(data + from, data + end, kept[0].data.data() + from);
     };
     if (given.has_row) {
-        keep(rows, given.origin.row + given.row, given.row_data,
-             static_cast<size_t>(given.width) * sample_bytes(given));
+        const image_columns seen = image_seen_columns(ctx, given.row_place(), given.width);
+        const size_t size = sample_bytes(given);
+        keep(rows, given.origin.row + given.row, given.row_data, static_cast<size_t>(given.width) * size,
+             static_cast<size_t>(seen.first) * size, static_cast<size_t>(seen.end) * size);
         for (const auto& mask : masks)
             RETURN_IF_FAILED(draw_common_part(ctx, state, given, rows[0], mask, next));
     }
     if (given.has_mask_row) {
-        keep(masks, given.mask_origin.row + given.mask_row, given.mask_row_data,
-             (static_cast<size_t>(given.mask_width) + 7) / 8);
+        const size_t size = (static_cast<size_t>(given.mask_width) + 7) / 8;
+        keep(masks, given.mask_origin.row + given.mask_row, given.mask_row_data, size, 0, size);
         for (const auto& row : rows)
             RETURN_IF_FAILED(draw_common_part(ctx, state, given, row, masks[0], next));
     }

@@ -51,6 +51,13 @@ struct page_output {
 
 using dl_band_callback = rip_status(rip_context*, band_frame*);
 
+// Tells what a band has a compositor for.
+enum class band_compositing : uint8_t {
+    none,
+    colours, // The marks are opaque, but their colours pass through the blending space of the page's group.
+    marks,
+};
+
 // This is the state of the loop over a page's bands.
 struct band_frame {
     page_output* output;
@@ -61,6 +68,7 @@ struct band_frame {
     int32_t band_height; // "@page" sets the height.
     int32_t y0, y1, x0, shift_x;
     int32_t band_index, separation;
+    band_compositing compositing; // in the current band
     uint64_t memory; // The bands' rasters may take this many bytes.
     pixel_box area;  // This part of the page is rendered.
     dl_band_callback* next_band;

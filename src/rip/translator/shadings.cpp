@@ -118,8 +118,9 @@ private:
 
 // "@pattern" stands in front of the translator for this one mark.
 struct drawing_frame {
-    pattern_record* pattern; // counted
-    rip_path* path;          // counted
+    ps_owner<ps_dict*> dictionary;
+    ps_owner<pattern_record*> pattern;
+    ps_owner<rip_path*> path;
     fill_rule rule;
     bool saved;
 
@@ -135,14 +136,9 @@ struct drawing_frame {
         return rip_status::again;
     }
 
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason == cleanup_reason::restore)
-            return true;
-        if (reason == cleanup_reason::popped && saved)
-            static_cast<void>(gs_pop(frame.ctx));
-        pattern_unref(frame.ctx, pattern);
-        ps_unref(frame.ctx, path);
-        return true;
+    void leave(rip_context* ctx) const {
+        if (saved)
+            static_cast<void>(gs_pop(ctx));
     }
 };
 
@@ -190,9 +186,7 @@ rip_status xlat_draw_shading(rip_context* ctx, pattern_record* pattern, rip_path
     auto* frame = ps_push_frame<drawing_frame>(ctx, 0, "@paintpattern"_n);
     if (!frame)
         return rip_status::execstackoverflow;
-    pattern_ref(pattern);
-    ps_ref(path);
-    *frame = {pattern, path, rule, false};
+    *frame = {ps_share(ctx, pattern->dictionary), ps_share(ctx, pattern), ps_share(ctx, path), rule, false};
     return rip_status::again;
 }
 

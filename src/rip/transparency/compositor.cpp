@@ -101,6 +101,41 @@ template<class Run> void each_span(const region& r, const pixel_box& box, Run&& 
     }
 }
 
+// The colours of a run, without those that are the same as before. Clear pixels have none, and go with their
+// neighbours.
+struct run_colours {
+    int32_t count = 0;
+    uint16_t first[blend_run]; // the first pixel of each colour
+    uint16_t of[blend_run];    // the colour of each pixel
+
+    void find(const blend_source& source, size_t channels, int32_t pixels);
+};
+
+void run_colours::find(const blend_source& source, size_t channels, int32_t pixels) {
+    uint16_t changes[blend_run] = {1};
+    for (int32_t i = 1; i < pixels; ++i)
+        changes[i] = (source.alpha[i] != 0) != (source.alpha[i - 1] != 0);
+    for (size_t c = 0; c < channels; ++c)
+        for (int32_t i = 1; i < pixels; ++i)
+            changes[i] |= source.colour[c][i] ^ source.colour[c][i - 1];
+    const auto same = [&](uint16_t a, int32_t b) {
+        return std::all_of(source.colour, source.colour + channels, [=](const uint16_t* c) { return c[a] == c[b]; });
+    };
+    count = 0;
+    bool after_clear = false;
+    for (int32_t i = 0; i < pixels; ++i) {
+        if (changes[i]) {
+            const bool clear = source.alpha[i] == 0;
+            if (!clear && !(after_clear && count > 0 && same(first[count - 1], i)))
+                first[count++] = static_cast<uint16_t>(i);
+            after_clear = clear;
+        }
+        of[i] = static_cast<uint16_t>(std::max(count - 1, 0));
+    }
+    if (count == 0)
+        first[count++] = 0;
+}
+
 struct process_space {
     int first_colorant;
     uint8_t model;
@@ -216,9 +251,11 @@ void tr_open_spaces::follow(rip_context* ctx, const control_request& request) {
     const bool is_page = groups.empty() && !is_mask && !std::exchange(page_group_seen, true);
     const bool own = has_own_space(ctx, *begun, is_page);
     const bool composited = composites_marks() || begun->flags & tr_group_converts;
-    groups.push_back({composited, std::exchange(is_translucent, false), is_page, own,
+    const bool blended = blends_marks() || (begun->flags & tr_group_converts && !is_page);
+    groups.push_back({composited, blended, std::exchange(is_translucent, false), is_page, own,
                       own && !(process_space_of(begun->space & cspace_ncomps).model & ctx->gs->process_models),
                       draws_mask() || is_mask});
+    page_was_composited |= composites_page();
 }
 
 rip_status tr_open_spaces::answer(rip_context* ctx, const colorant_query& query) const {
@@ -366,8 +403,9 @@ compositor::compositor(rip_context* ctx, page_output& output) : cover{}, page(ou
     spaces.push_back(std::move(own));
 }
 
-void compositor::start(rip_context* ctx, bool over_marks) {
+void compositor::start(rip_context* ctx, bool over_marks, bool only_colours) {
     active = true;
+    paints_at_once = only_colours;
     groups.clear();
     masks.clear();
     newest_mask = {};
@@ -596,6 +634,7 @@ rip_status compositor::end_group(rip_context* ctx, int32_t id) {
 
 // The memory of `convert`, which its callers keep from run to run.
 struct compositor::conversion {
+    run_colours colours;
     std::vector<uint16_t> in, out, converted, lightened;
     std::vector<const uint16_t*> planes;
 };
@@ -630,16 +669,18 @@ void compositor::lighten(const channels& to, size_t count, conversion& room) {
 rip_status compositor::convert(rip_context* ctx, const layer& group, const layer& into, blend_source& source, int32_t n,
                                conversion& room) {
     const channels &from = *group.space, &to = *into.space;
-    auto& [in, out, converted, lightened, planes] = room;
+    auto& [colours, in, out, converted, lightened, planes] = room;
     const auto a = static_cast<size_t>(from.family), b = static_cast<size_t>(to.family), count = static_cast<size_t>(n);
-    in.assign(count * a, level_full_light);
-    out.resize(count * b);
+    const auto spots = static_cast<size_t>(from.first_spot());
+    colours.find(source, spots, n);
+    const auto different = static_cast<size_t>(colours.count);
+    in.assign(different * a, level_full_light);
+    out.resize(different * b);
     converted.resize(count * b);
     planes.assign(to.all.size(), nullptr);
-    const auto spots = static_cast<size_t>(from.first_spot());
     for (size_t c = 0; c < spots; ++c)
-        for (size_t i = 0; i < count; ++i)
-            in[i * a + from.all[c].component] = std::min(source.colour[c][i], level_full_light);
+        for (size_t i = 0; i < different; ++i)
+            in[i * a + from.all[c].component] = std::min(source.colour[c][colours.first[i]], level_full_light);
     cms_convert_request request{};
     request.source_family = from.family;
     request.source_profile = from.profile;
@@ -649,7 +690,7 @@ rip_status compositor::convert(rip_context* ctx, const layer& group, const layer
     request.output_family = to.family;
     request.output_profile = to.profile;
     request.output = out.data();
-    request.count = n;
+    request.count = colours.count;
     // On the output's own inks, gray comes out of the group as it does from marks outside it.
     if (ctx->params.ignore_colour_correction_gray_to_cmyk && from.is_device && a == 1 && b == 4 && to.profile <= 0)
         request.source_profile = -1;
@@ -662,12 +703,11 @@ rip_status compositor::convert(rip_context* ctx, const layer& group, const layer
     }
     if (failed(status))
         return status;
-    for (size_t c = 0; c < b; ++c) {
-        for (size_t i = 0; i < count; ++i) {
-            const uint16_t level = out[i * b + c];
-            converted[c * count + i] = static_cast<uint16_t>(level + (level >= 32768 && level < blend_one));
-        }
-    }
+    for (uint16_t& level : out)
+        level = static_cast<uint16_t>(level + (level >= 32768 && level < blend_one));
+    for (size_t c = 0; c < b; ++c)
+        for (size_t i = 0; i < count; ++i)
+            converted[c * count + i] = out[colours.of[i] * b + c];
     for (size_t c = 0; c < to.all.size() && !to.is_spot(to.all[c]); ++c)
         planes[c] = converted.data() + to.all[c].component * count;
     std::copy(source.colour + spots, source.colour + from.all.size(), planes.begin() + to.first_spot());
@@ -753,15 +793,34 @@ rip_status compositor::merge(rip_context* ctx, layer& group, bool is_stroke) {
         // shape.
         if (group.is_on_paper)
             lay_on_paper(from.layout, at, n);
+        source.alpha = alphas(x, y, n, alpha, own);
         if (&from != &to)
             RETURN_IF_FAILED(convert(ctx, group, into, source, n, room));
         awaited_transfers awaited = group.awaited_at(x, y);
         if (awaited.sets && is_own_family(to))
             apply_transfers(std::exchange(awaited, {}), n, room);
-        source.alpha = alphas(x, y, n, alpha, own);
         source.shape = shape && params.alpha_is_shape ? alphas(x, y, n, shape, shapes) : shape;
         blend_run_at(into, x, y, n, source, awaited);
     }
+    return rip_status::ok;
+}
+
+// Nothing that follows in the band asks for the group's own colours.
+rip_status compositor::end_mark(rip_context* ctx) {
+    if (!paints_at_once || layers.size() != 2 || !top()->is_on_paper || top()->tiles().empty())
+        return rip_status::ok;
+    const std::unique_ptr<layer> group = pop_layer();
+    const tr_params kept = params;
+    set_params({});
+    const rip_status status = merge(ctx, *group, false);
+    set_params(kept);
+    RETURN_IF_FAILED(status);
+    RETURN_IF_FAILED(put_page(ctx));
+    spare.push_back(std::move(group->memory));
+    spare.push_back(std::move(pop_layer()->memory));
+    push_layer(band, true, false, *spaces.front());
+    push_layer(group->box, !group->start, group->knockout, *group->space);
+    top()->is_on_paper = true;
     return rip_status::ok;
 }
 
@@ -937,14 +996,15 @@ rip_status compositor::control(rip_context* ctx, const control_request& request)
         return begin_group(ctx, *request.as<control::group_begin>(), open_spaces.innermost().is_page,
                            open_spaces.innermost().has_own_space);
     case control::group_end:
-        return end_group(ctx, *request.as<control::group_end>());
+        RETURN_IF_FAILED(end_group(ctx, *request.as<control::group_end>()));
+        return end_mark(ctx);
     case control::softmasked_image:
         return masked_image(ctx, *request.as<control::softmasked_image>());
     case control::cells_begin:
         return begin_cells();
     case control::cells_end:
         end_cells(*request.as<control::cells_end>());
-        break;
+        return end_mark(ctx);
     case control::softmask_transfer:
         std::ranges::copy(*request.as<control::softmask_transfer>(), top()->transfer);
         top()->has_transfer = true;
@@ -982,6 +1042,30 @@ void compositor::set_colour(rip_context* ctx, bool stroke) {
     flat_length = 0;
     set_opacity(stroke);
     find_transfers(ctx);
+    find_plane_levels(ctx);
+}
+
+void compositor::find_plane_levels(rip_context* ctx) {
+    plane_levels.clear();
+    if (!paints_at_once || layers.size() != 2 || !top()->is_on_paper || !paints_any || transfers ||
+        !tr_is_plain(params))
+        return;
+    std::vector<const uint16_t*> planes; // What overprints in such a band does so on bare paper.
+    for (const std::optional<uint16_t>& level : colour)
+        planes.push_back(level ? &*level : &blend_one);
+    blend_source source{planes.data(), &blend_one, nullptr, blend_mode::normal};
+    conversion room;
+    if (failed(convert(ctx, *top(), *layers.front(), source, 1, room)))
+        return;
+    for (size_t c = 0; c < spaces.front()->all.size(); ++c)
+        plane_levels.push_back(*source.colour[c]);
+}
+
+solid_paint compositor::paint_of(const band_writer& plane) const {
+    const auto& own = spaces.front()->all;
+    const auto channel = std::ranges::find(own, plane.colorant, &channels::channel::name) - own.begin();
+    const uint64_t byte = blend_to_byte(plane_levels[static_cast<size_t>(channel)]);
+    return {byte * 0x0101010101010101 ^ plane.invert[0], ~uint64_t{0}, false};
 }
 
 // The alphas of a run: the mark's own times its opacity and the soft mask.
@@ -1108,6 +1192,8 @@ template<class Run> void take_cover(band_writer& cover, const region& within, co
 } // namespace
 
 void compositor::fill_cover(const region& within, cover_of kind) {
+    if (paints_planes())
+        return;
     const bool paints = changes_pixels() && !(kind == cover_of::stencil && is_clear);
     take_cover(cover, within, top()->box, [this, paints](int32_t x0, int32_t x1, int32_t y) {
         if (paints)
@@ -1296,6 +1382,10 @@ rip_status compositor::finish(rip_context* ctx) {
     active = false;
     while (!groups.empty()) // left open: the page broke off
         RETURN_IF_FAILED(end_group(ctx, 0));
+    return put_page(ctx);
+}
+
+rip_status compositor::put_page(rip_context* ctx) const {
     for (const tiled_layer::tile& tile : layers.front()->tiles())
         for (band_writer* w : page.writers)
             RETURN_IF_FAILED(put_tile(ctx, *w, tile));

@@ -9,6 +9,7 @@
 #include "rip/graphics/pagerecord.h"
 #include "rip/graphics/transparency.h"
 #include "rip/raster/band_writer.h"
+#include "rip/raster/marks.h"
 #include "rip/raster/pageoutput.h"
 #include "rip/transparency/blend.h"
 #include "rip/transparency/layer.h"
@@ -45,6 +46,7 @@ public:
 
     struct group {
         bool is_composited;         // Its marks are composited, whatever their own opacity is.
+        bool is_blended;            // They are so for another reason than the space of the page's group.
         bool had_translucent_marks; // What is_translucent was outside the group.
         bool is_page;               // It is the page's own group.
         bool has_own_space;         // It is composited in the space that it names, not in that of the group around it.
@@ -58,8 +60,14 @@ public:
         return !draws_mask() &&
                (is_translucent || has_masked_image || (!groups.empty() && groups.back().is_composited));
     }
+    // True unless the space of the page's group is the only reason to composite the next mark.
+    bool blends_marks() const {
+        return !draws_mask() && (is_translucent || has_masked_image || (!groups.empty() && groups.back().is_blended));
+    }
     // True while a group is open that composites the whole page, even bands in which nothing is translucent.
     bool composites_page() const { return !groups.empty() && groups.front().is_page && groups.front().is_composited; }
+    // True if that is so, or has been.
+    bool composited_page() const { return page_was_composited; }
     bool draws_mask() const { return !groups.empty() && groups.back().is_in_mask; }
     // True while a group is open that blends in colorants of another kind than the output's.
     bool in_foreign_space() const { return std::ranges::any_of(groups, &group::differs); }
@@ -69,6 +77,7 @@ private:
     bool is_translucent = false;   // The next mark isn't plain.
     bool has_masked_image = false; // An image with a soft mask of its own is being drawn.
     bool page_group_seen = false;
+    bool page_was_composited = false;
 };
 
 // This record comes with control::light_inks. Less than `below` of the ink `full` prints finer as `strength` times as
@@ -90,8 +99,8 @@ public:
     compositor& operator=(const compositor&) = delete;
 
     // Begins a band, or a page without bands. With `over_marks`, the marks that were painted before become the
-    // backdrop.
-    void start(rip_context* ctx, bool over_marks);
+    // backdrop. With `only_colours`, see band_compositing, marks of the page's own group don't wait for its end.
+    void start(rip_context* ctx, bool over_marks, bool only_colours = false);
     bool active = false; // It is true from `start` to `finish`.
     rip_status control(rip_context* ctx, const control_request& request);
     tr_open_spaces open_spaces;
@@ -101,7 +110,12 @@ public:
     // ----- marks, whose regions lie inside the band
 
     void set_colour(rip_context* ctx, bool stroke); // The next marks take the graphics state's colour.
+    // True if they can be painted straight into the page's planes, with this paint.
+    bool paints_planes() const { return !plane_levels.empty(); }
+    solid_paint paint_of(const band_writer& plane) const;
     void fill(const region& shape);
+    // Puts what a mark has left in the page's group into the planes, if the group doesn't wait for its end.
+    rip_status end_mark(rip_context* ctx);
 
     // Tells whether the glyphs of a run are one mark, or are composited with each other.
     bool knocks_out_text() const { return params.text_knockout || tr_is_plain(params); }
@@ -153,6 +167,7 @@ private:
     };
     void blend_run_at(layer& into, int32_t x, int32_t y, int32_t count, const blend_source& source,
                       awaited_transfers awaited = {});
+    void find_plane_levels(rip_context* ctx);
     bool is_own_family(const channels& space) const;
     void find_transfers(const rip_context* ctx);
     void apply_transfers(awaited_transfers awaited, int32_t count, conversion& room) const;
@@ -161,10 +176,12 @@ private:
     bool changes_pixels() const;
     void flat_run(int32_t x0, int32_t x1, int32_t y);
     void image_run(int32_t x, int32_t y, int32_t count);
+    rip_status put_page(rip_context* ctx) const;
     rip_status put_tile(rip_context* ctx, band_writer& plane, const tiled_layer::tile& tile) const;
 
     page_output& page;
     pixel_box band;
+    bool paints_at_once = false; // The page's group doesn't wait for its end.
     const region* clip_now() const { return page.page_clip; }
 
     std::vector<std::unique_ptr<channels>> spaces; // The first one has the page's own colorants.
@@ -191,8 +208,9 @@ private:
     std::vector<std::optional<uint16_t>> colour;
     bool paints_any = false, paints_all = false;
     uint16_t opacity = blend_one;
-    bool is_clear = false;  // The opacity is less than half a step of 15 bits.
-    uint16_t transfers = 0; // the mark's set, or 0 for none
+    bool is_clear = false;              // The opacity is less than half a step of 15 bits.
+    uint16_t transfers = 0;             // the mark's set, or 0 for none
+    std::vector<uint16_t> plane_levels; // the colour in the output's channels, if the mark can go into the planes
     std::vector<uint8_t> cover_pixels;
     // The current colour, as a run of each channel. This many pixels of each run have been filled.
     std::vector<uint16_t> flat_planes;

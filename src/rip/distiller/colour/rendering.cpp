@@ -58,7 +58,7 @@ bool is_identity(std::string_view samples) {
 // What follows from a graphics state.
 struct rendering_result {
     rendering_source source;
-    std::vector<ps_holder> held; // the objects of the source
+    std::vector<ps_holder> held{}; // the objects of the source
     const dist_dict* entries = nullptr;
     const dist_applied_transfer* applied = nullptr;
 };

@@ -16,7 +16,7 @@ struct node_data {
     // "@dist" has the job's state, and each of the others a content of its own.
     std::unique_ptr<dist_state> state;
     std::unique_ptr<dist_content> content;
-    ps_owner<rip_path*> path; // The next fill or stroke paints it.
+    ps_owner<rip_path*> path{}; // The next fill or stroke paints it.
     fill_rule rule = fill_rule::nonzero;
 };
 

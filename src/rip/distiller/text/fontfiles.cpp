@@ -56,7 +56,7 @@ void add_cid_glyphs(const dist_face& face, cff_build& font) {
     font.top.cid_count = font.glyphs.back().cid + 1;
 }
 
-// Some readers refuse a font that has an alignment zone upside down.
+// An alignment zone that is upside down makes a font invalid, though no renderer of Debian 12 refuses it.
 void drop_inverted_zones(cff_private& values) {
     const auto is_inverted = [](const auto& zones) {
         for (int i = 0; i + 1 < zones.count; i += 2)

@@ -587,6 +587,15 @@ private:
         } else if (transforms_colours()) {
             jpeg_colours(components[0].row, components[1].row, components[2].row,
                          count == 4 ? components[3].row : nullptr, pixels, to);
+        } else if (count == 4) { // The compiler weaves many samples at a time when it knows their number.
+            const uint8_t *c = components[0].row, *m = components[1].row, *y = components[2].row,
+                          *k = components[3].row;
+            for (size_t x = 0; x < pixels; ++x) {
+                to[4 * x] = c[x];
+                to[4 * x + 1] = m[x];
+                to[4 * x + 2] = y[x];
+                to[4 * x + 3] = k[x];
+            }
         } else {
             for (size_t i = 0; i < count; ++i)
                 for (size_t x = 0; x < pixels; ++x)
