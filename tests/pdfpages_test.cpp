@@ -258,31 +258,6 @@ std::string deflated(const std::string& text, size_t times) {
     return data;
 }
 
-TEST_F(PdfPages, aFewBytesThatUnpackWithoutEndCostOnlyTheirPage) {
-    const auto twice = [](std::string piece, size_t megabytes) {
-        while (piece.size() < 1 << 20)
-            piece += piece;
-        return stream("/Filter [/FlateDecode /FlateDecode]", deflated(deflated(piece, megabytes), 1));
-    };
-    const struct {
-        const char* what;
-        std::string contents;
-    } cases[] = {
-        {"operands", twice("1 ", 150)},
-        {"marks", twice("0 0 m 9 9 l S ", 30)},
-        {"nested filters", stream("/Filter [/AHx /RL /RL /RL /RL /RL /RL /RL /RL]", "8181>")},
-    };
-    for (const auto& c : cases) {
-        Objects objects = onePage("", {"<< /Type /Page /Parent 2 0 R /Contents 7 0 R >>",
-                                       stream("", "1 0 0 rg 0 0 80 10 re f")});
-        objects[1] = "<< /Type /Pages /Kids [3 0 R 6 0 R] /Count 2 /MediaBox [0 0 80 10] >>";
-        objects[3] = c.contents;
-        const shared_ptr<IDocument> document = open(PdfText(objects).withTable());
-        EXPECT_EQ(errorOf([&] { render(*document->getPage(0)); }), errTooMuchWork) << c.what;
-        EXPECT_EQ(render(*document->getPage(1))[planeSize + 1], 0) << c.what;
-    }
-}
-
 } // namespace
 
 // The page is drawn when it ends, and what its resources were made of is gone by then.
@@ -3072,4 +3047,29 @@ TEST_F(PdfPages, fontsWithoutProgramAreInstalledOnesOrEmulated) {
 TEST_F(PdfPages, unbalancedBracketsStayInsideTheirObject) {
     for (const char* font : {"<< /Type /Font /Widths 1 2 ] >>", "<< /Type /Font /Widths [ 1 >>", "<< /Type /Font"})
         EXPECT_EQ(cellsOf(render(onePage("BT /A 9 Tf ET" + cells(1), {font}))), ".K......") << font;
+}
+
+TEST_F(PdfPages, aFewBytesThatUnpackWithoutEndCostOnlyTheirPage) {
+    const auto twice = [](std::string piece, size_t megabytes) {
+        while (piece.size() < 1 << 20)
+            piece += piece;
+        return stream("/Filter [/FlateDecode /FlateDecode]", deflated(deflated(piece, megabytes), 1));
+    };
+    const struct {
+        const char* what;
+        std::string contents;
+    } cases[] = {
+        {"operands", twice("1 ", 150)},
+        {"marks", twice("0 0 m 9 9 l S ", 30)},
+        {"nested filters", stream("/Filter [/AHx /RL /RL /RL /RL /RL /RL /RL /RL]", "8181>")},
+    };
+    for (const auto& c : cases) {
+        Objects objects =
+            onePage("", {"<< /Type /Page /Parent 2 0 R /Contents 7 0 R >>", stream("", "1 0 0 rg 0 0 80 10 re f")});
+        objects[1] = "<< /Type /Pages /Kids [3 0 R 6 0 R] /Count 2 /MediaBox [0 0 80 10] >>";
+        objects[3] = c.contents;
+        const shared_ptr<IDocument> document = open(PdfText(objects).withTable());
+        EXPECT_EQ(errorOf([&] { render(*document->getPage(0)); }), errTooMuchWork) << c.what;
+        EXPECT_EQ(render(*document->getPage(1))[planeSize + 1], 0) << c.what;
+    }
 }

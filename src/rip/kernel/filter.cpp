@@ -96,9 +96,7 @@ bool filter_unpacks_without_end(const file_body& file) {
 }
 
 // Fonts, profiles and the like are nowhere near as repetitive as pictures.
-bool filter_unpacks_too_much_to_keep(const file_body& file) {
-    return unpacking(file).exceeds(int64_t{1} << 27, 100);
-}
+bool filter_unpacks_too_much_to_keep(const file_body& file) { return unpacking(file).exceeds(int64_t{1} << 27, 100); }
 
 file_step decode_filter::close(rip_context*, bool) {
     avail = 0;
