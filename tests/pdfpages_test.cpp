@@ -1252,10 +1252,10 @@ TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {
 TEST_F(PdfPages, opaqueMarksLookTheSameWhereverTheirPageBlends) {
     const std::string marks =
         "0 0 1 rg" + cells(0) +
-        ".2 .3 0 .1 k 2 1 m 9 3 l 5 8 l f 0 0 0 1 k /B gs 4 0 12 5 re f 12 6 3 3 re f "
+        ".2 .3 0 .1 k 2 1 m 9 3 l 5 8 l f 0 0 0 1 k 4 0 12 5 re f 12 6 3 3 re f "
         "BT /C 6 Tf 20 1 Td (Over) Tj ET 1 0 0 0 k 22 2 9 2 re f /D gs .5 G 0 w 33 0 m 38 8 l S 2 w 36 0 m 41 8 l S "
         "q 8 0 0 6 42 1 cm /E Do Q q 50 1 8 6 re W n /Pattern cs /F scn 50 1 8 6 re f Q "
-        "1 0 0 rg q 6 0 0 6 60 1 cm BI /IM true /W 2 /H 2 /F /AHx ID 80 40> EI Q /G Do ";
+        "1 0 0 rg q 6 0 0 6 60 1 cm BI /IM true /W 2 /H 2 /F /AHx ID 80 40> EI Q /G Do 0 .6 .2 0 k 44 2 30 1 re f ";
     const Objects objects = {"<< /ca .5 >>",
                              "<< /op true /OP true /OPM 1 >>",
                              helvetica,
@@ -1264,9 +1264,12 @@ TEST_F(PdfPages, opaqueMarksLookTheSameWhereverTheirPageBlends) {
                              gradient("/Coords [50 0 58 0] /Function " + ramp("1 0 0", "0 0 1")),
                              group("0 .5 0 rg 68 1 4 4 re f 1 .5 0 0 k 70 3 4 4 re f", "/I true /CS /DeviceRGB")};
     constexpr uint32_t scale = 8, seen = width * scale * 78 / 80;
-    for (const std::string space : {"/DeviceCMYK", "/DeviceGray", "/DeviceRGB"}) {
+    for (const auto& [space, overprint] : {std::pair<std::string, std::string>{"/DeviceCMYK", ""},
+                                           {"/DeviceCMYK", "/B gs "},
+                                           {"/DeviceGray", ""},
+                                           {"/DeviceRGB", ""}}) {
         const auto paint = [&](const std::string& translucent) {
-            const Objects page = onePage(marks + "/A gs 79 " + translucent + " re f", objects,
+            const Objects page = onePage(overprint + marks + "/A gs 79 " + translucent + " re f", objects,
                                          "/Group << /S /Transparency /I true /CS " + space + " >>");
             return render(*open(PdfText(page).withTable())->getPage(0), scale);
         };
@@ -1274,7 +1277,7 @@ TEST_F(PdfPages, opaqueMarksLookTheSameWhereverTheirPageBlends) {
         size_t differences = 0;
         for (size_t i = 0; i < all.size(); ++i)
             differences += i % (width * scale) < seen && some[i] != all[i];
-        EXPECT_EQ(differences, 0U) << space;
+        EXPECT_EQ(differences, 0U) << space << overprint;
     }
 }
 
@@ -2075,6 +2078,11 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
         {"a form whose compressed data ends early",
          "/A Do",
          {form(std::string("\x78\1\1\377\0\0\377", 7) + then, "/Filter /FlateDecode")},
+         ".......R",
+         "1 stream of"},
+        {"a form of which only the first bytes are left",
+         "/A Do" + then,
+         {form("\x78\1", "/Filter /FlateDecode")},
          ".......R",
          "1 stream of"},
         {"a form whose compressed data become a jumble",
