@@ -1431,6 +1431,18 @@ TEST_F(PdfPages, aScreenInAFineMaskKeepsItsTone) {
     }
 }
 
+// Each pixel has 4,096 samples. The line rises by one of them after every 32, so it has more steps than pixels.
+TEST_F(PdfPages, aSlantedLineInTheFinestMaskIsNoScreen) {
+    constexpr size_t side = 2048, thickness = 64;
+    std::string rows;
+    for (size_t row = 0; row < side; ++row)
+        for (size_t step = 0; step < side / 32; ++step)
+            rows += row + step >= 1000 && row + step < 1000 + thickness ? "FFFFFFFF" : "00000000";
+    const Objects objects =
+        onePage("8 0 0 8 0 0 cm /A Do", {image(side, side, "/ImageMask true /BitsPerComponent 1 /Decode [1 0]", rows)});
+    EXPECT_TRUE(render(objects) == renderDirectly(objects));
+}
+
 // The line covers two fifths of its pixels, which isn't a whole number of the sixteen that are painted for each.
 TEST_F(PdfPages, aLineInAFineMaskIsEvenOnSmoothedPages) {
     constexpr size_t rowDigits = 1280 / 4;
