@@ -23,6 +23,7 @@
 #include "rip/fonts/bytes.h"
 
 #include <gtest/gtest.h>
+#include <zlib.h>
 
 #include <algorithm>
 #include <bit>
@@ -237,6 +238,25 @@ const std::string overPage = " 80 0 0 10 0 0 cm ";
 const std::string rowsAcross = " 0 10 -80 0 80 0 cm "; // an image's first row is the left one
 const std::string inverting = "<< /TR " + ramp("1", "0") + " >>";
 const std::string helvetica = "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica /Encoding /WinAnsiEncoding >>";
+
+// Returns the text, so many times over, as Flate data.
+std::string deflated(const std::string& text, size_t times) {
+    z_stream z{};
+    EXPECT_EQ(deflateInit(&z, Z_BEST_SPEED), Z_OK);
+    std::string data, part(1 << 16, 0);
+    for (size_t i = 0; i <= times; ++i) {
+        z.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(text.data()));
+        z.avail_in = i < times ? uInt(text.size()) : 0;
+        do {
+            z.next_out = reinterpret_cast<Bytef*>(part.data());
+            z.avail_out = uInt(part.size());
+            static_cast<void>(deflate(&z, i < times ? Z_NO_FLUSH : Z_FINISH));
+            data.append(part, 0, part.size() - z.avail_out);
+        } while (z.avail_out == 0);
+    }
+    deflateEnd(&z);
+    return data;
+}
 
 } // namespace
 
@@ -1411,6 +1431,18 @@ TEST_F(PdfPages, aScreenInAFineMaskKeepsItsTone) {
     }
 }
 
+// Each pixel has 4,096 samples. The line rises by one of them after every 32, so it has more steps than pixels.
+TEST_F(PdfPages, aSlantedLineInTheFinestMaskIsNoScreen) {
+    constexpr size_t side = 2048, thickness = 64;
+    std::string rows;
+    for (size_t row = 0; row < side; ++row)
+        for (size_t step = 0; step < side / 32; ++step)
+            rows += row + step >= 1000 && row + step < 1000 + thickness ? "FFFFFFFF" : "00000000";
+    const Objects objects =
+        onePage("8 0 0 8 0 0 cm /A Do", {image(side, side, "/ImageMask true /BitsPerComponent 1 /Decode [1 0]", rows)});
+    EXPECT_TRUE(render(objects) == renderDirectly(objects));
+}
+
 // The line covers two fifths of its pixels, which isn't a whole number of the sixteen that are painted for each.
 TEST_F(PdfPages, aLineInAFineMaskIsEvenOnSmoothedPages) {
     constexpr size_t rowDigits = 1280 / 4;
@@ -2058,6 +2090,11 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
         {"a form whose compressed data ends early",
          "/A Do",
          {form(std::string("\x78\1\1\377\0\0\377", 7) + then, "/Filter /FlateDecode")},
+         ".......R",
+         "1 stream of"},
+        {"a form of which only the first bytes are left",
+         "/A Do" + then,
+         {form("\x78\1", "/Filter /FlateDecode")},
          ".......R",
          "1 stream of"},
         {"a form whose compressed data become a jumble",
@@ -3030,4 +3067,29 @@ TEST_F(PdfPages, fontsWithoutProgramAreInstalledOnesOrEmulated) {
 TEST_F(PdfPages, unbalancedBracketsStayInsideTheirObject) {
     for (const char* font : {"<< /Type /Font /Widths 1 2 ] >>", "<< /Type /Font /Widths [ 1 >>", "<< /Type /Font"})
         EXPECT_EQ(cellsOf(render(onePage("BT /A 9 Tf ET" + cells(1), {font}))), ".K......") << font;
+}
+
+TEST_F(PdfPages, aFewBytesThatUnpackWithoutEndCostOnlyTheirPage) {
+    const auto twice = [](std::string piece, size_t megabytes) {
+        while (piece.size() < 1 << 20)
+            piece += piece;
+        return stream("/Filter [/FlateDecode /FlateDecode]", deflated(deflated(piece, megabytes), 1));
+    };
+    const struct {
+        const char* what;
+        std::string contents;
+    } cases[] = {
+        {"operands", twice("1 ", 150)},
+        {"marks", twice("0 0 m 9 9 l S ", 30)},
+        {"nested filters", stream("/Filter [/AHx /RL /RL /RL /RL /RL /RL /RL /RL]", "8181>")},
+    };
+    for (const auto& c : cases) {
+        Objects objects =
+            onePage("", {"<< /Type /Page /Parent 2 0 R /Contents 7 0 R >>", stream("", "1 0 0 rg 0 0 80 10 re f")});
+        objects[1] = "<< /Type /Pages /Kids [3 0 R 6 0 R] /Count 2 /MediaBox [0 0 80 10] >>";
+        objects[3] = c.contents;
+        const shared_ptr<IDocument> document = open(PdfText(objects).withTable());
+        EXPECT_EQ(errorOf([&] { render(*document->getPage(0)); }), errTooMuchWork) << c.what;
+        EXPECT_EQ(render(*document->getPage(1))[planeSize + 1], 0) << c.what;
+    }
 }

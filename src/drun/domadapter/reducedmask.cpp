@@ -289,8 +289,11 @@ private:
 } // namespace
 
 bool isFineScreen(IImageFrame& mask, const IDOMImage& source, double pixelsInSample) {
-    // Letters of a few pixels come up to three quarters of a mark for each pixel.
-    constexpr double enough = 0.9, hopeless = 0.5;
+    // Letters of a few pixels come up to three quarters of a mark for each pixel. Slanted edges have a mark at each
+    // step, which is more than one for each pixel where these are large, but the cells of screens have at most 500
+    // samples.
+    constexpr double enough = 0.9, hopeless = 0.5, fewest = 1.0 / 500;
+    const double density = std::max(enough * pixelsInSample, fewest);
     constexpr uint64_t blocksToJudge = 4096;
     CLossReport losses; // The mask is read again, and they are told then.
     const CLossScope scope(&losses);
@@ -298,10 +301,10 @@ bool isFineScreen(IImageFrame& mask, const IDOMImage& source, double pixelsInSam
     std::vector<uint64_t> row(mask.getRowBytes() / 8 + 2);
     for (uint32_t y = 0; y < mask.getHeight() && readMaskRow(mask, source, row); ++y) {
         dots.take(row);
-        if (dots.getBlocks() > blocksToJudge && dots.getDensity() < hopeless * enough * pixelsInSample)
+        if (dots.getBlocks() > blocksToJudge && dots.getDensity() < hopeless * density)
             return false;
     }
-    return dots.getDensity() >= enough * pixelsInSample;
+    return dots.getDensity() >= density;
 }
 
 shared_ptr<IDOMImage> fitMaskToPixels(IEDLClassFactory* factory, IImageFrame& mask, const IDOMImage& source,
