@@ -414,6 +414,30 @@ TEST_F(ColourPages, NamedColorants) {
         std::filesystem::remove(name);
 }
 
+// Between RGB and inks, profiles bend too much for a coarse table. Large images take another way than small ones.
+TEST_F(ColourPages, ImagesHaveTheColoursOfFillsOnAPageOfInks) {
+    PsInstance files{PS_LIBRARY};
+    const std::string profiles = std::string(PS_LIBRARY) + "/../../../data/profiles/";
+    for (const char* name : {"srgb.icc", "cmyk.icc"})
+        std::filesystem::copy_file(profiles + name, name, std::filesystem::copy_options::overwrite_existing);
+    const auto paint = [&files](const std::string& program) {
+        return corner(files, "/Cyan /Magenta /Yellow /Black", program, "InputRGB=%os%srgb.icc;OutputCMYK=%os%cmyk.icc");
+    };
+    for (const char* colour : {"331721", "001126", "300015", "00162A", "FFFFFF"}) {
+        const std::string data = "<" + std::string(colour) + ">";
+        const std::vector<int> filled = paint(data + " {255 div} forall setrgbcolor");
+        for (const char* size : {"1", "99"}) {
+            const std::vector<int> found = paint(std::string(size) + " dup 8 [" + size + " 0 0 " + size + " 0 0] {" +
+                                                 data + "} false 3 colorimage 9 9 translate");
+            ASSERT_EQ(found.size(), filled.size());
+            for (size_t i = 0; i < filled.size(); ++i)
+                EXPECT_NEAR(found[i], filled[i], 1) << colour << " " << size << " " << i;
+        }
+    }
+    for (const char* name : {"srgb.icc", "cmyk.icc"})
+        std::filesystem::remove(name);
+}
+
 // As in spaces of brightness and two colour differences, full values give a colour here, not white.
 TEST_F(ColourPages, ImagesHaveTheColoursOfFillsWhereFullValuesAreNotWhite) {
     cmsStage* const table = cmsStageAllocCLut16bit(nullptr, 2, 3, 3, nullptr);
