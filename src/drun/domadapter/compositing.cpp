@@ -81,8 +81,8 @@ bool CCompositing::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
         return spread == IDOMGradientBrush::eReflect || spread == IDOMGradientBrush::eRepeat;
     }
     case eVisualBrush:
-        // Its marks may overlap, and would show through each other. But some readers lose soft masks that contain
-        // groups, and with them all that they mask.
+        // Its marks may overlap, and would show through each other. But where a soft mask contains groups, Ghostscript
+        // 10.0 applies the mask before it, too, and marks fade or vanish.
         return !m_around.softMaskDepth || m_brushes.hasTranslucentCell(brush);
     case eTilingPatternBrush: // pdftocairo 22.12 paints the masked images of a cell without the pattern's opacity.
         return !fillsPath || m_brushes.hasTranslucentCell(brush) ||
