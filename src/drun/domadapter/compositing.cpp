@@ -168,7 +168,7 @@ void CCompositing::beginWrittenGroup(const tr_group_params& params, const Rect& 
 }
 
 CPaintTask CCompositing::endDrawnGroup(bool softMask) {
-    int32_t mask = softMask ? m_page.lastSoftMask + 1 : 0;
+    int32_t mask = softMask ? ++m_page.lastSoftMask : 0;
     m_openGroups.pop_back();
     co_await engine(dev_ask<control::group_end>(m_ctx, mask));
 
@@ -181,8 +181,6 @@ CPaintTask CCompositing::abandonGroups(size_t left) {
         while (state().saved != group.saved)
             co_await engine(gs_pop(m_ctx));
         co_await endDrawnGroup(group.isSoftMask);
-        if (group.isSoftMask)
-            ++m_page.lastSoftMask;
     }
 }
 

@@ -171,7 +171,6 @@ CPaintTask CCompositing::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area) {
     co_await endGroup(true);
     m_space.setTransform(before);
     co_await engine(gs_pop(m_ctx));
-    ++m_page.lastSoftMask;
 }
 
 // ----- written PDF files
