@@ -15,7 +15,6 @@
 #include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/transparencycheck.h"
-#include "rip/graphics/path.h"
 #include "rip/graphics/pattern.h"
 #include "rip/graphics/transparency.h"
 #include "rip/transparency/compositor.h"

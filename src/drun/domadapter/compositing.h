@@ -18,10 +18,10 @@ namespace DIZ::domadapter {
 
 class CCompositing : CPainterPart {
 public:
-    CCompositing(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors,
-                 CBrushes& brushes, CCaptures& captures, INodes& nodes)
-        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_brushes(brushes),
-          m_captures(captures), m_nodes(nodes) {}
+    CCompositing(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors, CBrushes& brushes,
+                 CCaptures& captures, INodes& nodes)
+        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_brushes(brushes), m_captures(captures),
+          m_nodes(nodes) {}
 
     // ----- marks
     // Sets how a node's marks are composited. The caller puts the old parameters back.

@@ -3,9 +3,7 @@
 #include "drun/domadapter/compositing.h"
 
 #include "dom/domclone.h"
-#include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
-#include "dom/nodes/dompath.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
