@@ -501,6 +501,10 @@ TEST_F(PDFOutputPaint, formsWithinFormsStayWhole) {
         const std::string error = write(open(source), {}, eFormatXPS).messages;
         EXPECT_EQ(error.empty(), c.endsInXPS) << error;
         EXPECT_TRUE(c.endsInXPS || error.find("show each other too often") != error.npos) << error;
+        if (&c == cases) { // PostScript gets each form where it is shown.
+            const std::string inPostScript = write(open(source), {}, eFormatPostScript).messages;
+            EXPECT_TRUE(inPostScript.find("repeats without end") != inPostScript.npos) << inPostScript;
+        }
         EXPECT_TRUE(losses.isEmpty()) << c.content;
     }
 }

@@ -23,6 +23,7 @@
 #include "rip/fonts/bytes.h"
 
 #include <gtest/gtest.h>
+#include <zlib.h>
 
 #include <algorithm>
 #include <bit>
@@ -237,6 +238,25 @@ const std::string overPage = " 80 0 0 10 0 0 cm ";
 const std::string rowsAcross = " 0 10 -80 0 80 0 cm "; // an image's first row is the left one
 const std::string inverting = "<< /TR " + ramp("1", "0") + " >>";
 const std::string helvetica = "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica /Encoding /WinAnsiEncoding >>";
+
+// Returns the text, so many times over, as Flate data.
+std::string deflated(const std::string& text, size_t times) {
+    z_stream z{};
+    EXPECT_EQ(deflateInit(&z, Z_BEST_SPEED), Z_OK);
+    std::string data, part(1 << 16, 0);
+    for (size_t i = 0; i <= times; ++i) {
+        z.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(text.data()));
+        z.avail_in = i < times ? uInt(text.size()) : 0;
+        do {
+            z.next_out = reinterpret_cast<Bytef*>(part.data());
+            z.avail_out = uInt(part.size());
+            static_cast<void>(deflate(&z, i < times ? Z_NO_FLUSH : Z_FINISH));
+            data.append(part, 0, part.size() - z.avail_out);
+        } while (z.avail_out == 0);
+    }
+    deflateEnd(&z);
+    return data;
+}
 
 } // namespace
 
@@ -1232,10 +1252,10 @@ TEST_F(PdfPages, aPageWithTransparencyIsCompositedInTheSpaceOfItsGroup) {
 TEST_F(PdfPages, opaqueMarksLookTheSameWhereverTheirPageBlends) {
     const std::string marks =
         "0 0 1 rg" + cells(0) +
-        ".2 .3 0 .1 k 2 1 m 9 3 l 5 8 l f 0 0 0 1 k /B gs 4 0 12 5 re f 12 6 3 3 re f "
+        ".2 .3 0 .1 k 2 1 m 9 3 l 5 8 l f 0 0 0 1 k 4 0 12 5 re f 12 6 3 3 re f "
         "BT /C 6 Tf 20 1 Td (Over) Tj ET 1 0 0 0 k 22 2 9 2 re f /D gs .5 G 0 w 33 0 m 38 8 l S 2 w 36 0 m 41 8 l S "
         "q 8 0 0 6 42 1 cm /E Do Q q 50 1 8 6 re W n /Pattern cs /F scn 50 1 8 6 re f Q "
-        "1 0 0 rg q 6 0 0 6 60 1 cm BI /IM true /W 2 /H 2 /F /AHx ID 80 40> EI Q /G Do ";
+        "1 0 0 rg q 6 0 0 6 60 1 cm BI /IM true /W 2 /H 2 /F /AHx ID 80 40> EI Q /G Do 0 .6 .2 0 k 44 2 30 1 re f ";
     const Objects objects = {"<< /ca .5 >>",
                              "<< /op true /OP true /OPM 1 >>",
                              helvetica,
@@ -1244,9 +1264,12 @@ TEST_F(PdfPages, opaqueMarksLookTheSameWhereverTheirPageBlends) {
                              gradient("/Coords [50 0 58 0] /Function " + ramp("1 0 0", "0 0 1")),
                              group("0 .5 0 rg 68 1 4 4 re f 1 .5 0 0 k 70 3 4 4 re f", "/I true /CS /DeviceRGB")};
     constexpr uint32_t scale = 8, seen = width * scale * 78 / 80;
-    for (const std::string space : {"/DeviceCMYK", "/DeviceGray", "/DeviceRGB"}) {
+    for (const auto& [space, overprint] : {std::pair<std::string, std::string>{"/DeviceCMYK", ""},
+                                           {"/DeviceCMYK", "/B gs "},
+                                           {"/DeviceGray", ""},
+                                           {"/DeviceRGB", ""}}) {
         const auto paint = [&](const std::string& translucent) {
-            const Objects page = onePage(marks + "/A gs 79 " + translucent + " re f", objects,
+            const Objects page = onePage(overprint + marks + "/A gs 79 " + translucent + " re f", objects,
                                          "/Group << /S /Transparency /I true /CS " + space + " >>");
             return render(*open(PdfText(page).withTable())->getPage(0), scale);
         };
@@ -1254,7 +1277,7 @@ TEST_F(PdfPages, opaqueMarksLookTheSameWhereverTheirPageBlends) {
         size_t differences = 0;
         for (size_t i = 0; i < all.size(); ++i)
             differences += i % (width * scale) < seen && some[i] != all[i];
-        EXPECT_EQ(differences, 0U) << space;
+        EXPECT_EQ(differences, 0U) << space << overprint;
     }
 }
 
@@ -1406,6 +1429,33 @@ TEST_F(PdfPages, aScreenInAFineMaskKeepsItsTone) {
         const std::vector<uint8_t> pixels = render(onePage(overPage + "/A Do", objects));
         EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / double(pixels.size()), 1.0 / 16, 0.01);
     }
+}
+
+// Each pixel has 4,096 samples. The line rises by one of them after every 32, so it has more steps than pixels.
+TEST_F(PdfPages, aSlantedLineInTheFinestMaskIsNoScreen) {
+    constexpr size_t side = 2048, thickness = 64;
+    std::string rows;
+    for (size_t row = 0; row < side; ++row)
+        for (size_t step = 0; step < side / 32; ++step)
+            rows += row + step >= 1000 && row + step < 1000 + thickness ? "FFFFFFFF" : "00000000";
+    const Objects objects =
+        onePage("8 0 0 8 0 0 cm /A Do", {image(side, side, "/ImageMask true /BitsPerComponent 1 /Decode [1 0]", rows)});
+    EXPECT_TRUE(render(objects) == renderDirectly(objects));
+}
+
+// The line covers two fifths of its pixels, which isn't a whole number of the sixteen that are painted for each.
+TEST_F(PdfPages, aLineInAFineMaskIsEvenOnSmoothedPages) {
+    constexpr size_t rowDigits = 1280 / 4;
+    const std::string rows =
+        std::string(60 * rowDigits, '0') + std::string(3 * rowDigits, 'F') + std::string((150 - 63) * rowDigits, '0');
+    const Objects objects =
+        onePage(overPage + "/A Do", {image(1280, 150, "/ImageMask true /BitsPerComponent 1 /Decode [1 0]", rows)});
+    const auto content = open(PdfText(objects).withTable())->getPage(0)->getContent();
+    const auto frame = renderer->renderAntiAliased(content, 144, 3)->getImageFrame(root.get());
+    std::vector<uint8_t> row(frame->getRowBytes());
+    for (uint32_t y = 0; y <= 8; ++y)
+        frame->readScanLine(row.data(), row.size());
+    EXPECT_EQ(std::ranges::count(row, 159), std::ssize(row));
 }
 
 // Profiles have their own ideas of black, so these functions act where colours aren't managed.
@@ -2040,6 +2090,11 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
         {"a form whose compressed data ends early",
          "/A Do",
          {form(std::string("\x78\1\1\377\0\0\377", 7) + then, "/Filter /FlateDecode")},
+         ".......R",
+         "1 stream of"},
+        {"a form of which only the first bytes are left",
+         "/A Do" + then,
+         {form("\x78\1", "/Filter /FlateDecode")},
          ".......R",
          "1 stream of"},
         {"a form whose compressed data become a jumble",
@@ -3012,4 +3067,29 @@ TEST_F(PdfPages, fontsWithoutProgramAreInstalledOnesOrEmulated) {
 TEST_F(PdfPages, unbalancedBracketsStayInsideTheirObject) {
     for (const char* font : {"<< /Type /Font /Widths 1 2 ] >>", "<< /Type /Font /Widths [ 1 >>", "<< /Type /Font"})
         EXPECT_EQ(cellsOf(render(onePage("BT /A 9 Tf ET" + cells(1), {font}))), ".K......") << font;
+}
+
+TEST_F(PdfPages, aFewBytesThatUnpackWithoutEndCostOnlyTheirPage) {
+    const auto twice = [](std::string piece, size_t megabytes) {
+        while (piece.size() < 1 << 20)
+            piece += piece;
+        return stream("/Filter [/FlateDecode /FlateDecode]", deflated(deflated(piece, megabytes), 1));
+    };
+    const struct {
+        const char* what;
+        std::string contents;
+    } cases[] = {
+        {"operands", twice("1 ", 150)},
+        {"marks", twice("0 0 m 9 9 l S ", 30)},
+        {"nested filters", stream("/Filter [/AHx /RL /RL /RL /RL /RL /RL /RL /RL]", "8181>")},
+    };
+    for (const auto& c : cases) {
+        Objects objects =
+            onePage("", {"<< /Type /Page /Parent 2 0 R /Contents 7 0 R >>", stream("", "1 0 0 rg 0 0 80 10 re f")});
+        objects[1] = "<< /Type /Pages /Kids [3 0 R 6 0 R] /Count 2 /MediaBox [0 0 80 10] >>";
+        objects[3] = c.contents;
+        const shared_ptr<IDocument> document = open(PdfText(objects).withTable());
+        EXPECT_EQ(errorOf([&] { render(*document->getPage(0)); }), errTooMuchWork) << c.what;
+        EXPECT_EQ(render(*document->getPage(1))[planeSize + 1], 0) << c.what;
+    }
 }

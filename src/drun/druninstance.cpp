@@ -245,6 +245,8 @@ void CDrunInstance::onDrunMessage(std::string_view text) {
 void CDrunInstance::throwIfCutShort() const {
     if (m_interrupted)
         throwError(errAborted, engineErrors[interruptError - firstNamedError].text);
+    if (rip::mem_was_excessive(m_context))
+        throwError(errTooMuchWork, "a few bytes unpack without end");
     if (rip::mem_was_short(m_context))
         throwError(errOutOfMemory);
     if (m_context->work.is_spent())

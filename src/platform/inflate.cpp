@@ -435,6 +435,7 @@ inflater::result inflater::decode(const uint8_t*& in, const uint8_t* in_end, uin
             if (!fill_bits(in, in_end, 3))
                 return result::needs_input;
             last_block = take_bits(1);
+            had_block = true;
             uint32_t type = take_bits(2);
             if (type == 3)
                 return error("Invalid block type");

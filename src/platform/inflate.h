@@ -30,8 +30,13 @@ public:
     // it out, and damage may have run on into it. It is left to the caller to ask, since a picture with one wrong byte
     // is better than none.
     bool has_checksum(uint32_t sum) const;
-    // True within the data of a block. Some writers leave out the last block, which is empty.
-    bool in_block() const { return step != step_header && step != step_block && step < step_trailer; }
+    // True within the data of a block, and before the first one unless there was no data at all. Some writers leave out
+    // the last block, which is empty.
+    bool in_block() const {
+        if (step == step_header)
+            return held > 0;
+        return step == step_block ? !had_block : step < step_trailer;
+    }
     // True when all data has been written, and at most the checksum is missing.
     bool has_all_data() const { return step >= step_trailer; }
 
@@ -79,7 +84,7 @@ private:
     uint64_t buffer = 0;             // bits not used yet, the next one lowest
     unsigned held = 0;               // their number
     uint8_t step = step_header;
-    bool last_block = false;
+    bool last_block = false, had_block = false;
     uint32_t checksum = 0;
     uint16_t stored_left = 0;
     uint16_t lit_count = 0, dist_count = 0, clen_count = 0, lengths_done = 0;

@@ -18,7 +18,9 @@ namespace DIZ {
 namespace {
 
 constexpr char separator = '|'; // It stands between the namespace and the local name, which can't hold it.
-constexpr int32_t firstBlockSize = 32768, largestBlockSize = 1 << 28;
+constexpr int32_t firstBlockSize = 32768;
+// No path has so many points. But a zip package can unpack a thousand times its size into one attribute.
+constexpr int32_t longestToken = 1 << 27;
 
 bool isXMLSpaceOrLang(const DizXMLAttribute& attribute) {
     static const DizName space = dizInternName("space"), lang = dizInternName("lang");
@@ -161,7 +163,9 @@ void DizXMLParser::parse_stream(const shared_ptr<IInputStream>& stream, const CE
         parseBlock(count, final && count == 0, name);
         if (count == 0)
             return;
-        blockSize = m_hadEvent ? firstBlockSize : std::min(2 * blockSize, largestBlockSize);
+        if (!m_hadEvent && blockSize >= longestToken)
+            throwError(errTooMuchWork, "an attribute in " + name + " has no end");
+        blockSize = m_hadEvent ? firstBlockSize : 2 * blockSize;
     }
 }
 

@@ -3,9 +3,12 @@
 #include "controller/edlclassfactory.h"
 #include "controller/edlerror.h"
 #include "controller/streams/edlstream.h"
+#include "controller/testerrors.h"
 #include "controller/text/textencoding.h"
 
 #include <gtest/gtest.h>
+
+#include <cstring>
 
 using namespace DIZ;
 
@@ -88,6 +91,27 @@ public:
     CNameSpaceTbl table;
     DizXMLParser reader;
     CEDLString log;
+};
+
+class CEndlessAttribute : public virtual IInputStream {
+public:
+    static constexpr CClassID classID{};
+    const CClassID& getClassID() const override { return classID; }
+    bool isOpen() override { return true; }
+    void open() override {}
+    void close() override {}
+    int64_t tell() override { return m_given; }
+    bool isAtEnd() override { return false; }
+    int32_t read(void* buffer, int32_t count) override {
+        std::memset(buffer, 'a', size_t(count));
+        if (m_given == 0)
+            std::memcpy(buffer, "<doc a='", 8);
+        m_given += count;
+        return count;
+    }
+
+private:
+    int64_t m_given = 0;
 };
 
 } // namespace
@@ -192,4 +216,9 @@ TEST_F(XMLParserTest, damagedDocuments) {
             reader.m_understoodNamespaces = understood;
             parse(damaged);
         }
+}
+
+TEST_F(XMLParserTest, anAttributeWithoutEndEnds) {
+    EXPECT_EQ(errorOf([&] { reader.parse_stream(new CRCObjectSingle<CEndlessAttribute>, "part", true); }),
+              errTooMuchWork);
 }

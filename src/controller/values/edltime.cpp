@@ -3,6 +3,7 @@
 #include "controller/text/numbertext.h"
 #include "platform/clock.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cstdio>
 #include <cstdlib>

@@ -241,11 +241,12 @@ private:
         const shared_ptr<IDOMImage> fitting = keptMask(
             page, *source,
             [&]() -> shared_ptr<IDOMImage> {
-                // On a page that isn't smoothed, text would lose its shape.
-                if (painted == 1 && !isFineScreen(*openFrame(page, source), *source, std::abs(acrossScale * downScale)))
+                const bool isScreen = isFineScreen(*openFrame(page, source), *source,
+                                                   std::abs(acrossScale * downScale) / (painted * painted));
+                if (painted == 1 && !isScreen) // Text would lose its shape.
                     return nullptr;
                 return domadapter::fitMaskToPixels(page.factory, *openFrame(page, source), *source, across, down,
-                                                   painted);
+                                                   painted, isScreen);
             },
             across.scale, across.origin, down.scale, down.origin, lies);
         if (!fitting)

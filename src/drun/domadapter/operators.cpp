@@ -103,7 +103,11 @@ template<class T, class F> rip_status paint(rip_context* ctx, bool isPage, F&& s
 }
 
 rip_status op_page(rip_context* ctx, ps_object*) {
-    pd_begin_work(ctx);
+    const CPageContext* context = getPageContext(ctx);
+    if (!context || !context->output)
+        pd_begin_work(ctx);
+    else if (!ctx->work.is_spent()) // A written page has no pixels.
+        ctx->work = platform::work_budget();
     return paint<IDOMFixedPage>(ctx, true,
                                 [](CPainter& painter, IDOMFixedPage& page) { return painter.paintPage(page); });
 }

@@ -117,11 +117,13 @@ struct CPixelSteps {
 
 class CPixelShares {
 public:
-    CPixelShares(const CMaskAxis& acrossAxis, const CMaskAxis& downAxis, int32_t painted, int32_t maskWidth)
-        : m_unseen(float(painted * painted) / 64), m_across(acrossAxis, painted), m_down(downAxis, painted),
-          m_rowBytes((size_t(m_across.count()) + 7) / 8), m_sumsBefore(size_t(maskWidth) / 8 + 2),
-          m_covered(size_t(m_across.count())), m_shares(size_t(m_across.count()) * size_t(painted)),
-          m_owed(m_across.groups.size() + 1), m_owedBelow(m_owed), m_bits(m_rowBytes * size_t(m_down.count())) {
+    CPixelShares(const CMaskAxis& acrossAxis, const CMaskAxis& downAxis, int32_t painted, int32_t maskWidth,
+                 bool isScreen)
+        : m_isScreen(isScreen), m_unseen(float(painted * painted) / 64), m_across(acrossAxis, painted),
+          m_down(downAxis, painted), m_rowBytes((size_t(m_across.count()) + 7) / 8),
+          m_sumsBefore(size_t(maskWidth) / 8 + 2), m_covered(size_t(m_across.count())),
+          m_shares(size_t(m_across.count()) * size_t(painted)), m_owed(m_across.groups.size() + 1), m_owedBelow(m_owed),
+          m_bits(m_rowBytes * size_t(m_down.count())) {
         for (int32_t step = 0; step <= m_across.count(); ++step) {
             const double sample = m_across.sampleAt(step, maskWidth);
             m_edges.push_back({uint32_t(sample), float(sample - std::floor(sample))});
@@ -208,12 +210,13 @@ private:
                 }
         if (m_candidates.empty())
             return 0;
-        const auto count = std::clamp<ptrdiff_t>(std::lround(wanted), 0, std::ssize(m_candidates));
+        const bool isThinLine = !m_isScreen && wanted > 3 * m_unseen; // It must not vanish.
+        const auto count = std::clamp<ptrdiff_t>(std::lround(wanted), isThinLine, std::ssize(m_candidates));
         std::ranges::partial_sort(m_candidates, m_candidates.begin() + count, std::greater<>(), &CCandidate::share);
         for (const CCandidate& pixel : std::span(m_candidates).first(size_t(count)))
             rip::bitrow_set(m_bits.data() + size_t(pixel.y) * m_rowBytes, pixel.x);
         const float rest = wanted - float(count);
-        return std::abs(rest) > m_unseen ? rest : 0;
+        return m_isScreen && std::abs(rest) > m_unseen ? rest : 0;
     }
 
     struct CEdge {
@@ -224,6 +227,7 @@ private:
         float share;
         int32_t x, y;
     };
+    const bool m_isScreen;
     // A tone that is off by less than this part of a painted pixel stays so, since even areas are to stay even.
     const float m_unseen;
     const CPixelSteps m_across, m_down;
@@ -285,8 +289,11 @@ private:
 } // namespace
 
 bool isFineScreen(IImageFrame& mask, const IDOMImage& source, double pixelsInSample) {
-    // Letters of a few pixels come up to three quarters of a mark for each pixel.
-    constexpr double enough = 0.9, hopeless = 0.5;
+    // Letters of a few pixels come up to three quarters of a mark for each pixel. Slanted edges have a mark at each
+    // step, which is more than one for each pixel where these are large, but the cells of screens have at most 500
+    // samples.
+    constexpr double enough = 0.9, hopeless = 0.5, fewest = 1.0 / 500;
+    const double density = std::max(enough * pixelsInSample, fewest);
     constexpr uint64_t blocksToJudge = 4096;
     CLossReport losses; // The mask is read again, and they are told then.
     const CLossScope scope(&losses);
@@ -294,15 +301,15 @@ bool isFineScreen(IImageFrame& mask, const IDOMImage& source, double pixelsInSam
     std::vector<uint64_t> row(mask.getRowBytes() / 8 + 2);
     for (uint32_t y = 0; y < mask.getHeight() && readMaskRow(mask, source, row); ++y) {
         dots.take(row);
-        if (dots.getBlocks() > blocksToJudge && dots.getDensity() < hopeless * enough * pixelsInSample)
+        if (dots.getBlocks() > blocksToJudge && dots.getDensity() < hopeless * density)
             return false;
     }
-    return dots.getDensity() >= enough * pixelsInSample;
+    return dots.getDensity() >= density;
 }
 
 shared_ptr<IDOMImage> fitMaskToPixels(IEDLClassFactory* factory, IImageFrame& mask, const IDOMImage& source,
-                                      const CMaskAxis& across, const CMaskAxis& down, int32_t painted) {
-    CPixelShares shares(across, down, painted, int32_t(mask.getWidth()));
+                                      const CMaskAxis& across, const CMaskAxis& down, int32_t painted, bool isScreen) {
+    CPixelShares shares(across, down, painted, int32_t(mask.getWidth()), isScreen);
     std::vector<uint64_t> row(mask.getRowBytes() / 8 + 2);
     for (uint32_t y = 0; y < mask.getHeight() && readMaskRow(mask, source, row); ++y)
         shares.take(reinterpret_cast<const uint8_t*>(row.data()));

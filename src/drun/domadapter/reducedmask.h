@@ -37,9 +37,10 @@ struct CMaskAxis {
 bool isFineScreen(IImageFrame& mask, const IDOMImage& source, double pixelsInSample);
 
 // Brings a mask that is finer than the device's pixels to these. Each written pixel, which is the mean of `painted` by
-// `painted` ones, shows as much as the mask covers of it. So screens keep their tone, and text its shape. The result
-// has the order of the mask's own rows and columns.
+// `painted` ones, shows as much as the mask covers of it. In a screen, the neighbours of a pixel make up for what it
+// shows too much or too little, so that the tone stays. The lines of other masks stay even without that. The result has
+// the order of the mask's own rows and columns.
 shared_ptr<IDOMImage> fitMaskToPixels(IEDLClassFactory* factory, IImageFrame& mask, const IDOMImage& source,
-                                      const CMaskAxis& across, const CMaskAxis& down, int32_t painted);
+                                      const CMaskAxis& across, const CMaskAxis& down, int32_t painted, bool isScreen);
 
 } // namespace DIZ::domadapter

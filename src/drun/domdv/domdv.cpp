@@ -50,6 +50,9 @@ template<class F> rip_status guarded(rip_context* ctx, F&& run) {
         case errOutOfMemory:
             rip::mem_note_shortage(ctx);
             return rip_status::VMerror;
+        case errTooMuchWork:
+            rip::mem_note_excess(ctx);
+            return rip_status::VMerror;
         case errIO:
             return rip_status::ioerror;
         default:

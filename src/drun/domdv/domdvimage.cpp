@@ -101,6 +101,7 @@ CDomDvImageHandler::CDomDvImageHandler(CDomDevice& device, const rip::image_reco
 CDomDvImageHandler::~CDomDvImageHandler() = default;
 
 void CDomDvImageHandler::addRow(const rip::image_record& image) {
+    keepForPage(m_device.getEngineContext(), 2 * (m_image.rowBytes + m_mask.rowBytes)); // The finished image is a copy.
     if (image.has_row && !isStencil())
         m_image.setRow(image.row, image.row_data);
     if (image.has_mask_row && m_kind != rip::image_kind::image)
@@ -166,6 +167,8 @@ void CDomDvInstance::endImage() {
     const Matrix matrix = concat(image->getMatrix(), m_inverseDefaultMatrix);
     if (matrix.determinant() == 0)
         return;
+    constexpr uint64_t bytesPerImage = 1000;
+    keepForPage(m_context, bytesPerImage);
     const shared_ptr<IDOMNode> node = createImageNode(
         image->finish(m_brush->getInverseTransformedBrush(m_factory, matrix)), matrix, false, rip::rip_status::ok);
     getTarget().appendChild(node);

@@ -3,6 +3,7 @@
 #include "dom/domclassid.h"
 #include "dom/resources/domfont.h"
 #include "dom/nodes/domglyphs.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 
 namespace DrunVexa {
@@ -33,6 +34,8 @@ void CPathConverter::readPoints() {
     m_points.clear();
     // A curve takes two slots and three elements.
     uint32_t curves = uint32_t(std::count(ops, ops + count, path_op::curve));
+    constexpr uint64_t bytesPerPoint = 9;
+    keepForPage(m_context, (uint64_t{count} + curves / 2 + starts) * bytesPerPoint);
     m_points.reserve(count + curves / 2 + starts);
 
     bool startNeeded = true;
@@ -87,9 +90,16 @@ bool CPathConverter::findRectangle(CDOMRectPathGeometryData& rect) const {
     return true;
 }
 
+void keepForPage(rip::rip_context* ctx, uint64_t bytes) {
+    if (!rip::mem_keep(ctx, bytes))
+        throwError(errTooMuchWork, "a few bytes unpack without end");
+}
+
 CPath CPathConverter::convert(IEDLClassFactory* factory, const Matrix& transform) {
     if (!m_path)
         throwError(errUndefined);
+    constexpr uint64_t bytesPerMark = 300; // its node, geometry and brush
+    keepForPage(m_context, bytesPerMark);
     CPath result;
     const eFillRule rule = m_rule == rip::fill_rule::evenodd ? eFillEvenOdd : eFillNonZero;
     const bool upright = (transform.b == 0 && transform.c == 0) || (transform.a == 0 && transform.d == 0);

@@ -15,6 +15,10 @@ using DIZ::toMatrix;
 
 inline constexpr DIZ::Rect unitSquare{0, 0, 1, 1};
 
+// Counts what the page model keeps of the page that is being read. Throws errTooMuchWork when a few bytes of the
+// document have unpacked to more than it can mean.
+void keepForPage(rip::rip_context* ctx, uint64_t bytes);
+
 // A path as marks use it.
 struct CPath {
     shared_ptr<DIZ::IDOMPathGeometry> geometry;

@@ -183,6 +183,8 @@ void CDomDvInstance::flushText() {
     if (!m_text)
         return;
     const std::unique_ptr<CTextRun> run = std::move(m_text);
+    constexpr uint64_t bytesPerRun = 500, bytesPerGlyph = 20;
+    keepForPage(m_context, bytesPerRun + run->glyphs->getCount() * bytesPerGlyph);
     run->node->setFromClusters(run->glyphs);
     m_marks.noteRun(run->node, run->glyphs);
     getTarget().appendChild(run->node);

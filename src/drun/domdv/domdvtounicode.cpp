@@ -174,9 +174,11 @@ bool CDomDvToUnicode::accepts(const CCode& code, const char* function, const cha
 // The first mapping of a code holds, unless it is U+0000: some writers put that in as a placeholder for ligatures.
 void CDomDvToUnicode::addMapping(CCode code, const CEDLU32String& text) {
     constexpr size_t mostMappings = 1 << 17; // A few ranges over long codes would otherwise fill the memory.
+    constexpr size_t mostAttempts = 1 << 24; // Ranges that map the same codes again and again only take time.
     auto& mappings = code.bytes == 1 ? m_oneByteMappings : m_longMappings;
-    if (text.empty() || mappings.size() >= mostMappings)
+    if (text.empty() || mappings.size() >= mostMappings || m_attempts == mostAttempts)
         return;
+    ++m_attempts;
     CEDLU32String& known = mappings[code.value];
     if (known.empty() || known[0] == 0) {
         known = text;

@@ -50,6 +50,7 @@ private:
 
     const bool m_identity = true;
     const bool m_simpleFont = false;
+    size_t m_attempts = 0;    // This many mappings were tried.
     bool m_singleByte = true; // All codes so far have had one byte.
     // The first mapping of a code counts.
     std::unordered_map<uint32_t, CEDLU32String> m_oneByteMappings, m_longMappings;

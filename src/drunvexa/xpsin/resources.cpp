@@ -85,6 +85,10 @@ shared_ptr<IDOMImage> CXPSResources::createImage(const CEDLString& name, std::st
 shared_ptr<IRCObject> CXPSResources::createResourceObject(const CXPSInputPart& part) const {
     if (part.type != ePartImage && part.type != ePartColorProfile && part.type != ePartFont && part.type != ePartOther)
         return nullptr;
+    // Fonts and profiles are read as a whole. The largest fonts of all have half as much.
+    constexpr uint64_t mostBytesInMemory = uint64_t{1} << 28;
+    if ((part.type == ePartFont || part.type == ePartColorProfile) && part.size > mostBytesInMemory)
+        return nullptr;
     const shared_ptr<IInputStream> stream = withRandomAccess(part);
     const std::string_view type = xpsFindResourceType(stream, part.contentType);
     switch (xpsPartTypeOf(type)) {

@@ -1,6 +1,7 @@
 #include "rip/colour/cms.h"
 
 #include "rip/colour/colour.h"
+#include "rip/kernel/context.h"
 #include "rip/kernel/file.h"
 
 #include <algorithm>

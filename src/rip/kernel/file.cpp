@@ -3,6 +3,7 @@
 
 #include "rip/kernel/context.h"
 #include "rip/kernel/fileglobals.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 
@@ -143,6 +144,11 @@ file_step ps_file_fill(rip_context* ctx, ps_file* file) {
         } catch (const std::bad_alloc&) {
             step = out_of_memory(ctx, f);
         }
+        if (f->kind == file_kind::decoder && filter_unpacks_without_end(*f)) {
+            mem_note_excess(ctx);
+            f->take(f->avail);
+            return f->fail(ctx, "Data unpack without end");
+        }
         if (step == file_step::ready && f->avail <= 0)
             step = file_step::end; // a promise not kept must not become an endless loop
         if (step != file_step::ready || !f->skip_lf)
@@ -202,6 +208,10 @@ file_step ps_file_gather(rip_context* ctx, ps_file* file, std::vector<uint8_t>& 
     for (;;) {
         if (static_cast<uint64_t>(std::max<int64_t>(f->avail, 0)) > limit - std::min(limit, bytes.size()))
             return file_step::failed;
+        if (filter_unpacks_too_much_to_keep(*f)) {
+            mem_note_excess(ctx);
+            return file_step::failed;
+        }
         if (f->avail > 0) {
             bytes.insert(bytes.end(), f->ptr, f->ptr + f->avail);
             f->take(f->avail);

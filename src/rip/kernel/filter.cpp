@@ -67,6 +67,37 @@ file_step decode_filter::fill(rip_context* ctx) {
     return step;
 }
 
+// How many bytes a file has made of how many of the data beneath its filters.
+struct unpacking {
+    int unpackers = 0; // filters that can make many bytes of one
+    int64_t made = 0, read = 0;
+
+    explicit unpacking(const file_body& file) : read(file.position()) {
+        for (const file_body* f = &file; f->kind == file_kind::decoder && ps_is_file(f->underlying);) {
+            const file_body* const source = ps_as_file(f->underlying)->body;
+            if (f->name == "FlateDecode"_n || f->name == "LZWDecode"_n || f->name == "RunLengthDecode"_n) {
+                ++unpackers;
+                made += f->position();
+                read = source->position();
+            }
+            f = source;
+        }
+    }
+    bool exceeds(int64_t room_at_first, int64_t room_per_byte) const {
+        return made > room_at_first + std::min<int64_t>(read, INT32_MAX) * room_per_byte;
+    }
+};
+
+// One filter makes no more than some thousand bytes of one. But where several are nested, five bytes can stand for more
+// than can ever be read.
+bool filter_unpacks_without_end(const file_body& file) {
+    const unpacking data(file);
+    return data.unpackers > 1 && data.exceeds(int64_t{1} << 30, 3000);
+}
+
+// Fonts, profiles and the like are nowhere near as repetitive as pictures.
+bool filter_unpacks_too_much_to_keep(const file_body& file) { return unpacking(file).exceeds(int64_t{1} << 27, 100); }
+
 file_step decode_filter::close(rip_context*, bool) {
     avail = 0;
     at_end = true;

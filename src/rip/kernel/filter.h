@@ -108,6 +108,11 @@ ps_value filter_decode_new(rip_context* ctx, std::unique_ptr<decode_filter> filt
 ps_value filter_encode_new(rip_context* ctx, std::unique_ptr<encode_filter> filter, ps_value name, int64_t buffer_size,
                            ps_value target, ps_value params);
 
+// Says whether nested filters have made far more data than their source explains.
+bool filter_unpacks_without_end(const file_body& file);
+// Says so of data that are kept in memory as a whole.
+bool filter_unpacks_too_much_to_keep(const file_body& file);
+
 // Says whether a file's data, or those that it is decoded from, were damaged or broke off, as far as they were read.
 bool filter_met_damage(const ps_file* file);
 // Does the same after reading up to `most` further bytes of each of them. Most data end there, and only then are their

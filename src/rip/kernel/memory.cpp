@@ -109,7 +109,9 @@ struct mem_state : mem_range {
     slab* current[class_count]; // never null: `no_slab` has no room
     uint64_t bytes_in_use;
     uint64_t fail_countdown; // for tests; 1: every allocation fails
-    bool was_short;          // see shortage.h
+    uint64_t limit;          // of what is in use and `kept` by the host; see shortage.h
+    uint64_t kept;
+    bool was_short, was_excessive; // see shortage.h
     slab no_slab;
 
     uint32_t units, frontier; // the units from `frontier` on were never used
@@ -160,6 +162,21 @@ bool commit_up_to(mem_state* m, size_t end) {
     return true;
 }
 
+// Moves the frontier, or returns false when there is no more memory.
+bool advance(mem_state* m, size_t length) {
+    const size_t end = (m->frontier + length) * unit_size;
+    if (length > m->units - m->frontier)
+        return false;
+    if (end + m->kept > m->limit) {
+        m->was_excessive = true;
+        return false;
+    }
+    if (!commit_up_to(m, end))
+        return false;
+    m->frontier += static_cast<uint32_t>(length);
+    return true;
+}
+
 // The first unit of a run, or 0.
 uint32_t run_alloc(mem_state* m, size_t length) {
     for (size_t bin = length > m->units ? bin_count : bin_of(length); bin < bin_count; ++bin) {
@@ -178,10 +195,9 @@ uint32_t run_alloc(mem_state* m, size_t length) {
             return start;
         }
     }
-    if (length > m->units - m->frontier || !commit_up_to(m, (m->frontier + length) * unit_size))
+    const uint32_t start = m->frontier;
+    if (!advance(m, length))
         return 0;
-    uint32_t start = m->frontier;
-    m->frontier += static_cast<uint32_t>(length);
     tag_run(m, start, static_cast<uint32_t>(length), true);
     return start;
 }
@@ -398,9 +414,8 @@ void* mem_realloc(rip_context* ctx, void* block, size_t size) {
         size_t need = (size + guard_size + header_size + unit_size - 1) / unit_size;
         uint32_t more = need > have ? static_cast<uint32_t>(std::min<size_t>(need - have, m->units)) : 0;
         bool fits = more == 0;
-        if (!fits && end == m->frontier && more <= m->units - end && commit_up_to(m, (end + more) * unit_size)) {
-            m->frontier += more;
-            fits = true;
+        if (!fits && end == m->frontier) {
+            fits = advance(m, more);
         } else if (!fits && end < m->frontier && !m->tags[end].in_use && m->tags[end].length >= more) {
             uint32_t room = m->tags[end].length;
             bin_remove(m, end);
@@ -552,6 +567,7 @@ rip_status mem_init(rip_context* ctx, uint64_t reserve) {
     static_cast<mem_range&>(*m) = range;
     std::fill_n(m->current, class_count, &m->no_slab);
     m->no_slab.untouched = unit_size;
+    m->limit = UINT64_MAX;
     m->units = static_cast<uint32_t>(size / unit_size);
     m->frontier = 1;
     m->links = reinterpret_cast<run_links*>(range.base + size);
@@ -581,6 +597,30 @@ void mem_note_refusal(rip_context* ctx) {
         mem_note_shortage(ctx);
 }
 bool mem_was_short(const rip_context* ctx) { return ctx->mem && ctx->mem->was_short; }
+
+void mem_begin_source(rip_context* ctx, int64_t bytes) {
+    // Flate and LZW make up to a thousand bytes of one.
+    constexpr uint64_t room_at_first = uint64_t{512} << 20, room_per_byte = 1000;
+    ctx->mem->limit = room_at_first + static_cast<uint64_t>(std::clamp<int64_t>(bytes, 0, INT32_MAX)) * room_per_byte;
+    ctx->mem->kept = 0;
+}
+void mem_end_source(rip_context* ctx) {
+    ctx->mem->limit = UINT64_MAX;
+    ctx->mem->kept = 0;
+}
+bool mem_may_take(rip_context* ctx, uint64_t bytes) {
+    mem_state* m = ctx->mem;
+    if (m->frontier * unit_size + m->kept + bytes > m->limit)
+        m->was_excessive = true;
+    return !m->was_excessive;
+}
+bool mem_keep(rip_context* ctx, uint64_t bytes) {
+    ctx->mem->kept += bytes;
+    return mem_may_take(ctx, 0);
+}
+void mem_note_excess(rip_context* ctx) { ctx->mem->was_excessive = true; }
+bool mem_was_excessive(const rip_context* ctx) { return ctx->mem && ctx->mem->was_excessive; }
+
 void mem_fail_after(rip_context* ctx, uint64_t nth) { ctx->mem->fail_countdown = nth ? nth + 1 : 0; }
 
 } // namespace rip

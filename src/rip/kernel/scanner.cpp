@@ -17,7 +17,8 @@ namespace rip {
 
 static constexpr size_t longest_name = 1024;
 static constexpr size_t longest_number = size_t{64} * 1024; // a procedure may repeat the same digits for ever
-static constexpr size_t longest_token = size_t{1} << 30;    // a string that never ends must not take all memory
+// A string that never ends must not take all memory.
+static constexpr size_t longest_token = size_t{1} << 28, longest_in_content = size_t{1} << 26;
 
 // ----- characters
 
@@ -76,6 +77,15 @@ void scanner_free(rip_context* ctx) {
     }
     ps_unref(ctx, ctx->scanner->user_names);
     mem_delete(ctx, std::exchange(ctx->scanner, nullptr));
+}
+
+// Asks for the rest of a token, unless it is too long already.
+static ps_value more_text(rip_context* ctx, const scan_state& state) {
+    if (state.content && state.text.size() > longest_in_content) {
+        mem_note_excess(ctx);
+        return rip_status::VMerror;
+    }
+    return state.text.size() > longest_token ? rip_status::limitcheck : scan_more;
 }
 
 // ----- numbers
@@ -497,7 +507,7 @@ static ps_value name_collect(rip_context* ctx, scan_state& state) {
         size_t longest = longest_token;
         if (!state.pdf)
             longest = is_digit(state.text[0]) ? longest_number : longest_name;
-        return state.text.size() > longest ? rip_status::limitcheck : scan_more;
+        return state.text.size() > longest ? rip_status::limitcheck : more_text(ctx, state);
     }
     f->take(p - start);
     if (!state.text.empty()) {
@@ -628,7 +638,7 @@ static ps_value string_collect(rip_context* ctx, scan_state& state) {
     }
     if (state.ended)
         return scan_syntax_error(ctx, "(" + text);
-    return text.size() > longest_token ? rip_status::limitcheck : scan_more;
+    return more_text(ctx, state);
 }
 
 // A string with anything but digits in it is read to its end before it fails, unless damage is passed over.
@@ -674,7 +684,7 @@ static ps_value hex_collect(rip_context* ctx, scan_state& state) {
     f->take(p - start);
     if (state.ended)
         return scan_syntax_error(ctx, "<");
-    return state.text.size() > longest_token ? rip_status::limitcheck : scan_more;
+    return more_text(ctx, state);
 }
 
 // <~ ... ~>: a decoder reads it out of the file.
@@ -873,7 +883,7 @@ static ps_value comment_collect(rip_context* ctx, scan_state& state) {
                 state.text.append(reinterpret_cast<const char*>(start), static_cast<size_t>(p - start));
             f->take(p - start);
             if (p == end && !state.ended)
-                return state.text.size() > longest_token ? rip_status::limitcheck : scan_more;
+                return more_text(ctx, state);
             take_terminator(f, classes, false);
             if (skip) {
                 state.step = scan_step::between;

@@ -2,6 +2,8 @@
 // the document and go on without it. So the instance notes the lack, and its host looks whenever the engine returns.
 #pragma once
 
+#include <cstdint>
+
 namespace rip {
 
 struct rip_context;
@@ -12,5 +14,21 @@ void mem_note_shortage(rip_context* ctx);
 void mem_note_refusal(rip_context* ctx);
 // Stays true until the instance is started again.
 bool mem_was_short(const rip_context* ctx);
+
+// ----- more than the source explains
+
+// A few kilobytes that were compressed twice can unpack to gigabytes of operands, paths or marks. What is made of such
+// a source may take only as much memory as this size of it explains; the largest counts no more than the rest of the
+// instance's memory. Blocks that are in use already count, too.
+void mem_begin_source(rip_context* ctx, int64_t bytes);
+void mem_end_source(rip_context* ctx);
+// Counts what the host keeps of that source. Returns false when it is too much.
+[[nodiscard]] bool mem_keep(rip_context* ctx, uint64_t bytes);
+// Asks whether this much more would still be explained. It isn't counted.
+[[nodiscard]] bool mem_may_take(rip_context* ctx, uint64_t bytes);
+// Whoever finds by other means that data have no end tells it here. The source has failed then.
+void mem_note_excess(rip_context* ctx);
+// Stays true until the instance is started again.
+bool mem_was_excessive(const rip_context* ctx);
 
 } // namespace rip

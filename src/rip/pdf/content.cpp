@@ -8,6 +8,7 @@
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/task.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
@@ -87,6 +88,8 @@ static void exec_state_release(rip_context* ctx, pdf_exec_state& state) {
     if (ctx->pdf->current == &state)
         ctx->pdf->current = state.parent;
     ctx->in_pdf_job = ctx->pdf->current != nullptr;
+    if (state.kind == content_kind::page)
+        mem_end_source(ctx);
     if (state.kind == content_kind::page || state.kind == content_kind::annotation)
         pdf_set_syntax(ctx, state.saved_ignore_dos_chars, state.saved_object_format);
 }

@@ -4,6 +4,7 @@
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 #include "rip/page/page.h"
 #include "rip/pdf/operators.h"
@@ -414,6 +415,7 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
         ps_pop_frame(ctx);
         return status;
     }
+    mem_begin_source(ctx, ps_file_length(ctx, ps_as_file(doc->file)) + ps_file_tell(ps_as_file(doc->file)));
     ps_pop(ctx, 2);
     return rip_status::again;
 }

@@ -2,6 +2,7 @@
 
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
 
@@ -96,6 +97,9 @@ void pdf_text_layout::tell_losses(bool lacks_glyphs) const {
 }
 
 rip_status pdf_text_layout::add(const ps_string* string) {
+    constexpr uint64_t bytes_per_glyph = 100; // here and in the devices
+    if (!mem_may_take(ctx, (glyphs.size() + string->length) * bytes_per_glyph))
+        return rip_status::VMerror;
     const pdf_text_state& own = state.gs->text;
     const rip_matrix& m = matrix;
     const float size = own.size;
