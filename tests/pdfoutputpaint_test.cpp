@@ -1081,7 +1081,7 @@ TEST_F(PDFOutputPaint, theOutlineOfAHairStaysALine) {
     EXPECT_EQ(countOf(writeNodes([&](IDOMGroup& page) { page.appendChild(hair); }).text(), " v s "), 1);
 }
 
-// Some readers lose soft masks that contain groups, all but the first.
+// Ghostscript 10.0 applies the soft mask before to a mark whose own mask contains groups.
 TEST_F(PDFOutputPaint, allMarksBehindTranslucentTilesShow) {
     const Rect tile{0, 0, 4, 2}; // half the page
     const auto black = IDOMSolidColorBrush::create(factory, rgb(0, 0, 0));

@@ -6,6 +6,7 @@
 #include "rip/kernel/filter.h"
 #include "rip/kernel/objects.h"
 #include "rip/kernel/scanner.h"
+#include "rip/pdf/document.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -158,15 +159,15 @@ TEST_F(PdfScanner, readsStreamsAndTrailers) {
 }
 
 TEST_F(PdfScanner, decryptsStrings) {
-    ctx->config->pdf_security_decrypt = [](rip_context*, void* argument) {
-        auto& request = *static_cast<crypt_request*>(argument);
+    ctx->config->pdf_security_decrypt = [](rip_context*, crypt_request& request) {
         request.output_count = request.input_count - 1;
         for (int32_t i = 0; i < request.output_count; ++i)
             request.output[i] = static_cast<uint8_t>(request.input[i] ^ request.number);
         return rip_status::ok;
     };
     ps_value file = fileOf("[(bcd)] endobj");
-    ps_value object = pdf_scan_object(ctx, ps_as_file(file), ctx, 3, 0, false);
+    pdf_security security{};
+    ps_value object = pdf_scan_object(ctx, ps_as_file(file), &security, 3, 0, false);
     EXPECT_EQ(show(object), "[(a`)]");
     ps_unref(ctx, object);
     ps_unref(ctx, file);

@@ -16,7 +16,6 @@
 #include "drunvexa/pagelevelmetadata.h"
 #include "controller/messages/progressmonitor.h"
 #include "rip/kernel/context.h"
-#include "rip/kernel/engine.h"
 #include "rip/kernel/numbers.h"
 #include "rip/pdf/document.h"
 

@@ -3,6 +3,7 @@
 #include "drun/distillerhost/document.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/pagecontext.h"
+#include "drun/domadapter/painttask.h"
 #include "drun/domadapter/sdkobject.h"
 #include "drun/pdfoutputtext.h"
 
@@ -10,7 +11,6 @@
 #include "dom/documents/domcatalog.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/dompage.h"
-#include "rip/kernel/engine.h"
 
 namespace DIZ {
 

@@ -1,13 +1,12 @@
 #include "drun/postscriptjob.h"
 
+#include "dom/paint/domcolorspace.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
 
 #include "controller/edlerror.h"
-#include "dom/paint/domcolorspace.h"
 #include "dom/nodes/dompage.h"
-#include "rip/kernel/engine.h"
 
 #include <sstream>
 

@@ -22,7 +22,6 @@
 #include "drunvexa/documentobjects.h"
 #include "drunvexa/layerorigin.h"
 #include "controller/messages/progressmonitor.h"
-#include "rip/kernel/engine.h"
 
 #include <algorithm>
 #include <cinttypes>

@@ -201,8 +201,8 @@ shared_ptr<IAnnotationAppearance> findNormalAppearance(IAnnotation& annotation);
 // Widespread producers leave the rectangle of text markup empty or make it a mere point, as its quadrilaterals tell all
 // about its place. This lets the rectangle surround them.
 void completeMarkupRect(IAnnotation& annotation);
-// Gives a highlight without a colour that of its appearance. Some viewers pass over appearances without transparency,
-// and lay the highlight's colour over the text themselves. They would take black.
+// Gives a highlight without a colour that of its appearance. Poppler 22.12 passes over appearances without
+// transparency, and lays the highlight's colour over the text itself. It would take black.
 void completeHighlightColor(DIZ::IEDLClassFactory* factory, IAnnotation& annotation);
 // Notes behave as if they had the NoRotate flag.
 inline bool annotationStaysUpright(IAnnotation& annotation) {

@@ -30,7 +30,6 @@
 #include "rip/pdf/document.h"
 #include "rip/pdf/exec_state.h"
 #include "rip/pdf/operators.h"
-#include "rip/raster/backend.h"
 #include "rip/raster/maskdevice.h"
 #include "rip/translator/translator.h"
 

@@ -1,5 +1,6 @@
 #include "drun/distillerhost/document.h"
 
+#include "drun/domadapter/painttask.h"
 #include "rip/distiller/device/forms.h"
 #include "rip/distiller/writer/writer.h"
 

@@ -1,6 +1,7 @@
 #include "drun/distillerhost/host.h"
 
 #include "common/pdfobjects/pdfobjecttraits.h"
+#include "drun/domadapter/painttask.h"
 #include "drun/domadapter/sdkobject.h"
 
 #include "controller/attempt.h"

@@ -1,7 +1,6 @@
 // The SDK's PDF objects, layers and marked content as values of the file that the distiller writes.
 #pragma once
 
-#include "drun/domadapter/painttask.h"
 #include "drunvexa/pdfdocumentstorage.h"
 
 #include "rip/distiller/state.h"

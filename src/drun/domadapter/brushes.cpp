@@ -10,7 +10,7 @@
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domgradient.h"
-#include "dom/paint/dommaskedbrush.h"
+#include "dom/paint/domimagebrush.h"
 #include "dom/paint/domshading.h"
 #include "dom/paint/domtilingbrush.h"
 #include "dom/paint/domvisualbrush.h"

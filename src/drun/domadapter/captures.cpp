@@ -2,6 +2,7 @@
 
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputstate.h"
+#include "drun/engineterms.h"
 #include "rip/displaylist/list.h"
 #include "rip/distiller/device/forms.h"
 #include "rip/graphics/displaylist.h"

@@ -8,6 +8,7 @@
 #include "dom/paint/domcolor.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/functions.h"
+#include "drun/engineterms.h"
 #include "rip/colour/colour.h"
 #include "rip/colour/overprint.h"
 

@@ -15,7 +15,6 @@
 #include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/transparencycheck.h"
-#include "rip/graphics/path.h"
 #include "rip/graphics/pattern.h"
 #include "rip/graphics/transparency.h"
 #include "rip/transparency/compositor.h"
@@ -81,8 +80,8 @@ bool CCompositing::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
         return spread == IDOMGradientBrush::eReflect || spread == IDOMGradientBrush::eRepeat;
     }
     case eVisualBrush:
-        // Its marks may overlap, and would show through each other. But some readers lose soft masks that contain
-        // groups, and with them all that they mask.
+        // Its marks may overlap, and would show through each other. But where a soft mask contains groups, Ghostscript
+        // 10.0 applies the mask before it, too, and marks fade or vanish.
         return !m_around.softMaskDepth || m_brushes.hasTranslucentCell(brush);
     case eTilingPatternBrush: // pdftocairo 22.12 paints the masked images of a cell without the pattern's opacity.
         return !fillsPath || m_brushes.hasTranslucentCell(brush) ||
@@ -168,7 +167,7 @@ void CCompositing::beginWrittenGroup(const tr_group_params& params, const Rect& 
 }
 
 CPaintTask CCompositing::endDrawnGroup(bool softMask) {
-    int32_t mask = softMask ? m_page.lastSoftMask + 1 : 0;
+    int32_t mask = softMask ? ++m_page.lastSoftMask : 0;
     m_openGroups.pop_back();
     co_await engine(dev_ask<control::group_end>(m_ctx, mask));
 
@@ -181,8 +180,6 @@ CPaintTask CCompositing::abandonGroups(size_t left) {
         while (state().saved != group.saved)
             co_await engine(gs_pop(m_ctx));
         co_await endDrawnGroup(group.isSoftMask);
-        if (group.isSoftMask)
-            ++m_page.lastSoftMask;
     }
 }
 

@@ -18,10 +18,10 @@ namespace DIZ::domadapter {
 
 class CCompositing : CPainterPart {
 public:
-    CCompositing(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors,
-                 CBrushes& brushes, CCaptures& captures, INodes& nodes)
-        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_brushes(brushes),
-          m_captures(captures), m_nodes(nodes) {}
+    CCompositing(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors, CBrushes& brushes,
+                 CCaptures& captures, INodes& nodes)
+        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_brushes(brushes), m_captures(captures),
+          m_nodes(nodes) {}
 
     // ----- marks
     // Sets how a node's marks are composited. The caller puts the old parameters back.
@@ -36,8 +36,8 @@ public:
     // background of a shading may show through the shading itself.
     bool isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const;
     // True if a mark with this opacity mask, and perhaps nothing but a fill, must be written as a group to look the
-    // same in all readers. Some forget soft masks over lines, text and tiles, or apply a colour's own opacity twice.
-    // The soft masks of PDF pages stay as they are.
+    // same in all readers: pdftocairo 22.12 forgets soft masks over lines, text and tiles, and MuPDF 1.21 applies a
+    // colour's own opacity twice. The soft masks of PDF pages stay as they are.
     bool masksGroup(const shared_ptr<IDOMBrush>& mask, const shared_ptr<IDOMBrush>& onlyFill) const;
 
     // ----- groups

@@ -1,10 +1,7 @@
 // These helpers build the engine's names, strings, arrays and dictionaries. They throw CEngineFailure.
 #pragma once
 
-#include "controller/values/geometry.h"
 #include "drun/domadapter/painttask.h"
-#include "drun/engineterms.h"
-#include "rip/graphics/matrix.h"
 #include "rip/kernel/vm.h"
 
 #include <span>

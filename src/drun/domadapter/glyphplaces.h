@@ -2,7 +2,7 @@
 #pragma once
 
 #include "dom/nodes/domglyphsutil.h"
-#include "drun/domadapter/enginevalues.h"
+#include "drun/engineterms.h"
 
 namespace DIZ::domadapter {
 

@@ -3,9 +3,7 @@
 #include "drun/domadapter/compositing.h"
 
 #include "dom/domclone.h"
-#include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
-#include "dom/nodes/dompath.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
@@ -171,7 +169,6 @@ CPaintTask CCompositing::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area) {
     co_await endGroup(true);
     m_space.setTransform(before);
     co_await engine(gs_pop(m_ctx));
-    ++m_page.lastSoftMask;
 }
 
 // ----- written PDF files

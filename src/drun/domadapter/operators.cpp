@@ -1,7 +1,6 @@
 // The operators behind the procedures that draw pages, and the frame that painting runs in.
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
-#include "dom/nodes/contentdetails.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domnode.h"
 #include "dom/nodes/dompage.h"
@@ -12,7 +11,6 @@
 #include "drun/domadapter/outputpainter.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/sdkobject.h"
-#include "rip/graphics/operators.h"
 #include "rip/page/page.h"
 
 #include <memory>

@@ -15,11 +15,12 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domfonttype3.h"
 #include "drun/domadapter/cidinfo.h"
+#include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputface.h"
 #include "drun/domadapter/outputstate.h"
 #include "rip/fonts/cmap.h"
 #include "rip/fonts/encodings.h"
-#include "rip/fonts/operators.h"
+#include "rip/fonts/entries.h"
 
 #include <cmath>
 #include <deque>

@@ -15,6 +15,7 @@
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/sdkobject.h"
+#include "drun/engineterms.h"
 #include "rip/graphics/transparency.h"
 
 #include <algorithm>

@@ -15,16 +15,15 @@
 #include "dom/resources/domiccprofile.h"
 #include "dom/resources/domimagefilter.h"
 #include "drun/domadapter/brushmasks.h"
-#include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/passthrough.h"
+#include "drun/engineterms.h"
 #include "rip/graphics/image.h"
 
 #include <utility>
 
 namespace DIZ::domadapter {
-namespace {} // namespace
 
 // A brush, taken apart into what an image XObject is made of.
 struct CWrittenImage {

@@ -53,9 +53,7 @@ CPaintTask COutputPainter::paintRun(IDOMNode* node, IDOMNode* end) {
     }
 }
 
-CPaintTask COutputPainter::paintCell(IDOMNode& cell) {
-    co_await paintNodes(&cell);
-}
+CPaintTask COutputPainter::paintCell(IDOMNode& cell) { co_await paintNodes(&cell); }
 
 CPaintTask COutputPainter::describePage(IDOMFixedPage&) { co_return; }
 

@@ -1,4 +1,5 @@
 // Text in jobs that write documents: runs are shown in the engine's fonts, so that the devices keep them as text.
+#include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/text.h"
 
 #include "common/support/glyphsclusters.h"
@@ -7,6 +8,7 @@
 #include "drun/domadapter/glyphplaces.h"
 #include "drun/domadapter/outputfonts.h"
 #include "drun/domadapter/outputstate.h"
+#include "drun/engineterms.h"
 #include "rip/fonts/operators.h"
 
 #include <algorithm>

@@ -1,6 +1,5 @@
 #include "drun/domadapter/painter.h"
 
-#include "dom/domproperties.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/nodes/domcanvas.h"
@@ -77,8 +76,8 @@ std::unique_ptr<CPainter> CPainter::create(rip_context* ctx) {
 
 CPainter::CPainter(rip_context* ctx, CPageContext& page)
     : CPainterPart(ctx, page), m_outside(page.around), m_space(ctx, page), m_colors(ctx, page),
-      m_brushes(ctx, page, m_space, m_colors),
-      m_images(ctx, page, m_space, m_colors, m_brushes), m_captures(ctx, page, m_space, m_colors),
+      m_brushes(ctx, page, m_space, m_colors), m_images(ctx, page, m_space, m_colors, m_brushes),
+      m_captures(ctx, page, m_space, m_colors),
       m_compositing(ctx, page, m_space, m_colors, m_brushes, m_captures, *this),
       m_paths(ctx, page, m_space, m_colors, m_brushes, m_images, m_captures, m_compositing, *this),
       m_text(ctx, page, m_space, m_colors, m_brushes, m_compositing, m_paths, *this) {

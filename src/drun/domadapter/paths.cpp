@@ -16,6 +16,7 @@
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/printerpixels.h"
 #include "drun/domdv/formcomparison.h"
+#include "drun/engineterms.h"
 #include "rip/graphics/path.h"
 #include "rip/graphics/pathuse.h"
 #include "rip/graphics/transparency.h"

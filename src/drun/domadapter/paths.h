@@ -9,8 +9,8 @@ namespace DIZ::domadapter {
 
 class CPaths : CPainterPart {
 public:
-    CPaths(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors, CBrushes& brushes,
-           CImages& images, CCaptures& captures, CCompositing& compositing, INodes& nodes)
+    CPaths(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors, CBrushes& brushes, CImages& images,
+           CCaptures& captures, CCompositing& compositing, INodes& nodes)
         : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_brushes(brushes), m_images(images),
           m_captures(captures), m_compositing(compositing), m_nodes(nodes) {}
 

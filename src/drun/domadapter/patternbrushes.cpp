@@ -1,4 +1,5 @@
 // Brushes that the engine knows as patterns: tiles and shadings; and visual brushes that show their content once.
+#include "dom/paint/domimagebrush.h"
 #include "drun/domadapter/brushes.h"
 
 #include "common/pdfobjects/pdfobject.h"
@@ -10,7 +11,6 @@
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
-#include "dom/paint/dommaskedbrush.h"
 #include "dom/paint/dommeshshading.h"
 #include "dom/paint/domshading.h"
 #include "dom/paint/domtilingbrush.h"
@@ -20,6 +20,7 @@
 #include "drun/domadapter/functions.h"
 #include "drun/domadapter/sdkobject.h"
 #include "drun/domadapter/transparencycheck.h"
+#include "drun/engineterms.h"
 #include "rip/colour/colour.h"
 #include "rip/displaylist/list.h"
 #include "rip/kernel/numbers.h"

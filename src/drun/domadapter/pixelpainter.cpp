@@ -5,7 +5,7 @@
 #include "controller/losses.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/dompage.h"
-#include "drun/domadapter/enginevalues.h"
+#include "drun/engineterms.h"
 
 namespace DIZ::domadapter {
 namespace {

@@ -1,7 +1,6 @@
 #include "drun/domadapter/text.h"
 
 #include "common/libfont/fontlibrary.h"
-#include "common/pdfobjects/pdfobject.h"
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
@@ -21,6 +20,7 @@
 #include "drun/domadapter/maskglyph.h"
 #include "drun/domadapter/printerpixels.h"
 #include "drun/domdv/domdvpath.h"
+#include "drun/engineterms.h"
 #include "rip/fonts/font.h"
 #include "rip/fonts/program.h"
 #include "rip/graphics/transparency.h"

@@ -16,8 +16,8 @@ class CText : CPainterPart {
 public:
     CText(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors, CBrushes& brushes,
           CCompositing& compositing, CPaths& paths, INodes& nodes)
-        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_brushes(brushes),
-          m_compositing(compositing), m_paths(paths), m_nodes(nodes) {}
+        : CPainterPart(ctx, page), m_space(space), m_colors(colors), m_brushes(brushes), m_compositing(compositing),
+          m_paths(paths), m_nodes(nodes) {}
 
     CPaintTask paintGlyphs(IDOMGlyphs& run);
     // With `replaced`, the stroke around the letters is composited as that group would be.

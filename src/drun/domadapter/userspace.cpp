@@ -7,6 +7,7 @@
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/glyphplaces.h"
 #include "drun/domadapter/outputstate.h"
+#include "drun/engineterms.h"
 #include "rip/graphics/path.h"
 
 #include <algorithm>

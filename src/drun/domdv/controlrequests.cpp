@@ -32,7 +32,7 @@ struct CRequest : rip::control_request {
     CDomDvNode& node;
 
     // Returns the record of this request, which always comes with one.
-    template<control expected> rip::control_record<expected>& get() const { return *as<expected>(); }
+    template<control... expected> auto& get() const { return *as<expected...>(); }
 
     // Outside a page, and in a capture of another kind, the request is lost in silence.
     template<class Instance, class... Parameters, class... Arguments>
@@ -128,7 +128,7 @@ Answer answerAboutColour(const CRequest& request) {
     switch (request.code) {
     case control::colour_capability:
     case control::icc_for_cie:
-        *static_cast<int32_t*>(request.data) = 1;
+        request.get<control::colour_capability, control::icc_for_cie>() = 1;
         return rip_status::ok;
     case control::black_point_mode:
         device.setBlackPointCompensation(request.get<control::black_point_mode>());
@@ -166,7 +166,7 @@ Answer answerAboutState(const CRequest& request) {
         return request.tell(&CDomDvInstance::setGroupColourSpace,
                             device.getColourSpaceForColour(request.get<control::group_colour>()));
     case control::group_object: {
-        const auto* object = static_cast<const int32_t*>(request.data);
+        const auto& object = request.get<control::group_object>();
         return request.tell(&CDomDvInstance::setGroupObjectNumber,
                             CPDFReference{uint32_t(object[0]), uint32_t(object[1])});
     }
@@ -278,7 +278,7 @@ Answer answerAboutRecording(const CRequest& request) {
         return request.tell(&CDomPatternDvInstance::beginCell, request.get<control::pattern_list_begin>());
     case control::form_list_end:
     case control::pattern_list_end:
-        return instance ? instance->takeRecording(*static_cast<rip::display_list**>(request.data))
+        return instance ? instance->takeRecording(request.get<control::form_list_end, control::pattern_list_end>())
                         : rip_status::undefined;
     case control::list_identity:
     case control::list_clip:

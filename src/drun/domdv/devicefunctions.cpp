@@ -10,7 +10,6 @@
 #include "dom/nodes/domnode.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/halftone.h"
-#include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
 #include "controller/values/pvalue.h"
 

@@ -6,7 +6,6 @@
 
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
-#include "drunvexa/drunvexa.h"
 #include "rip/graphics/pattern.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/image.h"

@@ -8,7 +8,6 @@
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/values/edlhash.h"
-#include "dom/domclassid.h"
 #include "dom/domhashing.h"
 #include "dom/paint/componentrange.h"
 #include "dom/paint/domcolor.h"

@@ -7,7 +7,6 @@
 #include "dom/paint/domfunction.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/domproperties.h"
-#include "dom/nodes/contentdetails.h"
 #include "dom/nodes/dompage.h"
 #include "rip/graphics/gstate.h"
 #include "rip/pdf/exec_state.h"

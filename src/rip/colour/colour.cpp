@@ -227,8 +227,7 @@ rip_status colour_devicen_setup(rip_context* ctx, colour_record& c) {
     const ps_array* space = colour_special_space(c, cspace_devicen);
     if (!space || !ps_is_array(space->items[1]))
         return rip_status::typecheck;
-    const ps_value names = space->items[1], attributes = element(space, 4);
-    c.dn_attributes = attributes == ps_no_value ? ps_value{} : attributes;
+    const ps_value names = space->items[1];
     const size_t n = names.as<ps_array>()->length;
     if (n > UINT16_MAX)
         return rip_status::limitcheck;

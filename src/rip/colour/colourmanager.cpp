@@ -693,7 +693,7 @@ rip_status take_request(rip_context* ctx, const control_request& request, dev_no
     case control::colour_capability: // A PDF registers its profiles only when this is affirmed.
     case control::icc_for_cie:
         if (managed)
-            *static_cast<int32_t*>(request.data) = 1;
+            *request.as<control::colour_capability, control::icc_for_cie>() = 1;
         break;
     case control::colour_managed:
         *request.as<control::colour_managed>() = managed;

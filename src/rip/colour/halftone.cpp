@@ -5,7 +5,6 @@
 #include "rip/colour/operators.h"
 #include "rip/colour/screens.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/operators.h"
 #include "rip/graphics/pagerecord.h"
 #include "rip/kernel/bind.h"
 #include "rip/kernel/file.h"

@@ -1,5 +1,5 @@
-// Follows, while a page is recorded, where its marks do more than cover what lies beneath them. Most bands of a page with
-// transparency have only marks that do just that, and are painted without a compositor, see band_compositing.
+// Follows, while a page is recorded, where its marks do more than cover what lies beneath them. Most bands of a page
+// with transparency have only marks that do just that, and are painted without a compositor, see band_compositing.
 #pragma once
 
 #include "rip/graphics/pagerecord.h"

@@ -184,7 +184,7 @@ rip_status form_control(rip_context* ctx, const control_request& request, dev_no
         return rip_status::ok;
     case control::form_list_end:
     case control::pattern_list_end:
-        *static_cast<display_list**>(request.data) = list; // with the node's reference
+        *request.as<control::form_list_end, control::pattern_list_end>() = list; // with the node's reference
         node->data = nullptr;
         s.records.end_writing(ctx);
         list->bytes = static_cast<int64_t>(sizeof(display_list) + sizeof(dl_store)) + s.bytes();

@@ -288,7 +288,6 @@ rip_status need_clip(dl_store& s) {
 // space, and `restore` would empty an array of the program's.
 rip_status kept_space(dl_store& s, colour_record& c) {
     const ps_value space = c.space;
-    c.dn_attributes = rip_status::ok;
     if (!space.is_object())
         return rip_status::ok;
     if (!(c.flags & (cspace_devicen | colour_has_spots))) {
@@ -304,8 +303,6 @@ rip_status kept_space(dl_store& s, colour_record& c) {
     }
     s.keep(s.space_copy);
     c.space = s.space_copy;
-    if (ps_is_array(c.space) && c.space.as<ps_array>()->length > 4)
-        c.dn_attributes = c.space.as<ps_array>()->items[4];
     return rip_status::ok;
 }
 

@@ -61,7 +61,7 @@ struct dl_store {
         bool always = false;
     };
     std::vector<extent> extents;
-    uint32_t marks = 0;                    // This many marks were written since the list was cleared.
+    uint32_t marks = 0; // This many marks were written since the list was cleared.
 
     // ----- recording
     bool playing = false; // While the list is being read, calls pass through the recorder.

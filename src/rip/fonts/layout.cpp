@@ -1,8 +1,7 @@
 #include "rip/fonts/layout.h"
 
 #include "rip/fonts/bitmapfonts.h"
-#include "rip/fonts/operators.h"
-#include "rip/graphics/path.h"
+#include "rip/kernel/numbers.h"
 
 namespace rip {
 

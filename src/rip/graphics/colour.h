@@ -110,13 +110,12 @@ struct colour_record {
     uint16_t* dn_levels;
     float* dn_tints;
     ps_value* dn_names;
-    ps_value dn_attributes; // the DeviceN array's dictionary, or 0; not counted
 
     float& tint() { return values[0]; }
     float tint() const { return values[0]; }
     bool is_pattern() const { return flags & cspace_pattern; }
 };
-static_assert(sizeof(colour_record) == 128, "display lists and control requests carry it as bytes");
+static_assert(sizeof(colour_record) == 120, "display lists and control requests carry it as bytes");
 
 // These are the places in gstate::params, the tables that are derived from the colour space and the transfer functions.
 enum gs_param : int {

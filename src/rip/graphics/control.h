@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <span>
+#include <type_traits>
 
 namespace rip {
 
@@ -78,9 +79,11 @@ struct control_request {
     void* data;   // the record, or null if the sender gives none
     int64_t size; // of a record that lists copy; 0 for objects, which they keep by their address
 
-    // Returns the record of this request. It is null for any other, and where the sender gave none.
-    template<control expected> control_record<expected>* as() const {
-        return code == expected ? static_cast<control_record<expected>*>(data) : nullptr;
+    // Returns the record of this request. It is null for any other, and where the sender gave none. Several requests
+    // may be expected if their records are of one type.
+    template<control expected, control... others> control_record<expected>* as() const {
+        static_assert((std::is_same_v<control_record<expected>, control_record<others>> && ...));
+        return ((code == expected) || ... || (code == others)) ? static_cast<control_record<expected>*>(data) : nullptr;
     }
 };
 

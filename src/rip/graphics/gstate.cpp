@@ -98,7 +98,7 @@ void disown(gstate* record) {
     if (record->owner && record->owner->type == type_save) {
         auto* save = static_cast<ps_save*>(record->owner);
         save->attributes |= attr_restored;
-        save->gstate = nullptr;
+        save->pushed = nullptr;
     }
     record->owner = nullptr;
 }
@@ -538,23 +538,23 @@ rip_status save_push(rip_context* ctx, ps_save* save) {
     gstate* record = ctx->gs->saved;
     record->kind = saved_kind::save;
     record->owner = save;
-    save->gstate = record;
+    save->pushed = record;
     return rip_status::ok;
 }
 
 void save_forget(rip_context*, ps_save* save) {
-    if (auto* record = static_cast<gstate*>(save->gstate)) {
+    if (auto* record = save->pushed) {
         record->kind = saved_kind::gsave;
         record->owner = nullptr;
     }
-    save->gstate = nullptr;
+    save->pushed = nullptr;
 }
 
 rip_status save_unwind(rip_context* ctx, ps_save* save) {
     if (const rip_status status = upcalls.flush_images(ctx); failed(status))
         return status;
-    auto* record = static_cast<gstate*>(save->gstate);
-    save->gstate = nullptr;
+    auto* record = save->pushed;
+    save->pushed = nullptr;
     record->owner = nullptr; // also when the way back fails and the record stays
     const rip_status status = gs_restore_to_record(ctx, record);
     return accepted(status);
@@ -562,7 +562,7 @@ rip_status save_unwind(rip_context* ctx, ps_save* save) {
 
 rip_status save_change_device(rip_context* ctx, ps_save* save) {
     const gstate* gs = ctx->gs;
-    const auto* record = static_cast<const gstate*>(save->gstate);
+    const auto* record = save->pushed;
     if (!record || !(gs->device_flags & dev_has_page) || record->page_dict == gs->page_dict)
         return rip_status::ok;
     const auto resume = [](rip_context* context, ps_object* argument) {

@@ -46,7 +46,6 @@ void mtx_invert(rip_matrix& out, const rip_matrix& m);
 void mtx_concat_inverse(rip_matrix& out, const rip_matrix& m1, const rip_matrix& m2);      // m2 x inverse(m1)
 void mtx_concat_inverse_left(rip_matrix& out, const rip_matrix& m1, const rip_matrix& m2); // inverse(m1) x m2
 
-inline void mtx_identity(rip_matrix& out) { out = identity_matrix; }
 inline bool mtx_is_identity(const rip_matrix& m) { return m == identity_matrix; }
 inline void mtx_set(rip_matrix& out, float a, float b, float c, float d, float tx, float ty) {
     out = {a, b, c, d, tx, ty};

@@ -77,18 +77,18 @@ void rip_host_job_state(rip_context* ctx, job_state state) {
         config->job_state_changed(ctx, state);
 }
 
-rip_status rip_pdf_security_open(rip_context* ctx, void* record) {
+rip_status rip_pdf_security_open(rip_context* ctx, pdf_security& security) {
     const rip_config* config = config_of(ctx);
-    return config && config->pdf_security_open ? config->pdf_security_open(ctx, record) : rip_status::invalidaccess;
+    return config && config->pdf_security_open ? config->pdf_security_open(ctx, security) : rip_status::invalidaccess;
 }
-rip_status rip_pdf_security_decrypt(rip_context* ctx, void* request) {
+rip_status rip_pdf_security_decrypt(rip_context* ctx, crypt_request& request) {
     const rip_config* config = config_of(ctx);
     return config && config->pdf_security_decrypt ? config->pdf_security_decrypt(ctx, request)
                                                   : rip_status::invalidaccess;
 }
-void rip_pdf_security_close(rip_context* ctx, void* record) {
+void rip_pdf_security_close(rip_context* ctx, pdf_security& security) {
     if (const rip_config* config = config_of(ctx); config && config->pdf_security_close)
-        config->pdf_security_close(ctx, record);
+        config->pdf_security_close(ctx, security);
 }
 
 bool user_object_release(rip_context* ctx, ps_object* object) {

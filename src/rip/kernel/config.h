@@ -11,11 +11,13 @@
 namespace rip {
 
 struct rip_context;
-struct dev_class;    // rip/graphics/device.h
-struct output_type;  // rip/graphics/pagerecord.h
-struct param_device; // rip/kernel/filesystem.h
-struct pdf_document; // rip/pdf/document.h
-struct ps_dict;      // rip/kernel/dict.h
+struct crypt_request; // rip/kernel/filter.h
+struct dev_class;     // rip/graphics/device.h
+struct output_type;   // rip/graphics/pagerecord.h
+struct param_device;  // rip/kernel/filesystem.h
+struct pdf_document;  // rip/pdf/document.h
+struct pdf_security;  // rip/pdf/document.h
+struct ps_dict;       // rip/kernel/dict.h
 
 enum class job_state : uint8_t {
     started,      // Nothing has run yet.
@@ -102,9 +104,9 @@ struct rip_config {
     void (*destroyed)(rip_context*) = nullptr;
     uint64_t (*reserve_size)() = nullptr; // It returns the bytes of address space for the instance's memory.
     uint64_t (*raster_memory)(rip_context*, uint64_t reserved) = nullptr;
-    rip_status (*pdf_security_open)(rip_context*, void* record) = nullptr;
-    rip_status (*pdf_security_decrypt)(rip_context*, void* request) = nullptr;
-    void (*pdf_security_close)(rip_context*, void* record) = nullptr;
+    rip_status (*pdf_security_open)(rip_context*, pdf_security&) = nullptr;
+    rip_status (*pdf_security_decrypt)(rip_context*, crypt_request&) = nullptr;
+    void (*pdf_security_close)(rip_context*, pdf_security&) = nullptr;
 
     rip_config(); // It sets the default functions.
 };
@@ -118,9 +120,9 @@ void rip_host_error_output(rip_context* ctx, const char* bytes, size_t length);
 void rip_host_long_poll(rip_context* ctx);
 void rip_host_poll(rip_context* ctx);
 void rip_host_job_state(rip_context* ctx, job_state state);
-rip_status rip_pdf_security_open(rip_context* ctx, void* record);
-rip_status rip_pdf_security_decrypt(rip_context* ctx, void* request);
-void rip_pdf_security_close(rip_context* ctx, void* record);
+rip_status rip_pdf_security_open(rip_context* ctx, pdf_security& security);
+rip_status rip_pdf_security_decrypt(rip_context* ctx, crypt_request& request);
+void rip_pdf_security_close(rip_context* ctx, pdf_security& security);
 // The last reference to one of the host's objects has gone; see object_release in vm.h.
 bool user_object_release(rip_context* ctx, ps_object* object);
 

@@ -30,13 +30,9 @@ struct gstate;
 struct graphics_globals;
 struct colour_globals;
 struct font_globals;
-struct image_globals;
 struct display_list_globals;
-struct transparency_globals;
-struct shading_globals;
 struct pdf_globals;
 struct distiller_globals;
-struct translator_globals;
 struct dom_globals;     // This one belongs to the page adapter.
 struct capture_globals; // This one belongs to the DOM device.
 
@@ -125,13 +121,9 @@ struct rip_context : ps_object {
     graphics_globals* graphics;
     colour_globals* colour;
     font_globals* fonts;
-    image_globals* images;
     display_list_globals* lists;
-    transparency_globals* transparency;
-    shading_globals* shading;
     pdf_globals* pdf;
     distiller_globals* distiller;
-    translator_globals* translator;
     dom_globals* dom;
     capture_globals* capture;
 };
@@ -172,8 +164,8 @@ inline void ps_pop(rip_context* ctx, int n = 1) {
 
 // ----- work
 
-// Counts work of the current page where it is done. Once the page has spent its budget, this fails with `timeout`, which
-// no repair of the document and no `stopped` context may hide: the host finds the budget spent, and tells so.
+// Counts work of the current page where it is done. Once the page has spent its budget, this fails with `timeout`,
+// which no repair of the document and no `stopped` context may hide: the host finds the budget spent, and tells so.
 inline rip_status rip_spend(rip_context* ctx, uint64_t units) {
     return ctx->work.spend(units) ? rip_status::ok : rip_status::timeout;
 }

@@ -37,6 +37,7 @@
 namespace rip {
 
 struct operator_row;
+struct pdf_security; // rip/pdf/document.h
 struct ps_object;
 
 class decode_filter : public file_body {
@@ -154,7 +155,7 @@ ps_value subfile_decode_new(rip_context* ctx, ps_value source, int64_t count, st
 
 // The host's rip_pdf_security_decrypt is given this record for each step of decrypting a stream or string.
 struct crypt_request {
-    void* security; // the document's record
+    pdf_security* security;
     const uint8_t* input;
     uint8_t* output;
     int32_t input_count;  // The host must take all of these bytes.
@@ -167,7 +168,7 @@ struct crypt_request {
     bool is_string;
     void* decryptor; // the host's own, from the first call to the end of the data
 };
-ps_value crypt_decode_new(rip_context* ctx, ps_value source, void* security, int32_t number, int32_t generation,
+ps_value crypt_decode_new(rip_context* ctx, ps_value source, pdf_security* security, int32_t number, int32_t generation,
                           ps_value filter_name);
 
 rip_status psop_eexec(rip_context* ctx, ps_object* self);

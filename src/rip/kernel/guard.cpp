@@ -2,9 +2,9 @@
 #include "rip/kernel/guard.h"
 
 #include "rip/kernel/dict.h"
-#include "rip/kernel/exec.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
+#include "rip/tables.h"
 
 #include <algorithm>
 

@@ -145,7 +145,7 @@ rip_status bind_font_directory(rip_context* ctx) {
 }
 
 void forget_gstate(rip_context* ctx, ps_save* save) {
-    if (save->gstate)
+    if (save->pushed)
         save_graphics_hooks->forget(ctx, save);
 }
 
@@ -227,7 +227,7 @@ struct restore_frame {
             if (rip_status error = graphics->forget_page(ctx); failed(error))
                 return error;
         stage = std::max(stage, 1);
-        if (stage == 1 && save->gstate) {
+        if (stage == 1 && save->pushed) {
             rip_status status = graphics->unwind(ctx, save);
             if (failed(status))
                 result = status;

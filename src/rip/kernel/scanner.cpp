@@ -292,7 +292,7 @@ static rip_status string_decrypt(rip_context* ctx, const scan_state& state, std:
     request.input_count = static_cast<int32_t>(text.size());
     request.output = reinterpret_cast<uint8_t*>(plain.data());
     request.output_room = static_cast<int32_t>(plain.size());
-    const rip_status status = rip_pdf_security_decrypt(ctx, &request);
+    const rip_status status = rip_pdf_security_decrypt(ctx, request);
     if (status == rip_status::invalidaccess)
         plain = text;
     else
@@ -1415,7 +1415,7 @@ ps_value pdf_scan_dict_until(rip_context* ctx, ps_file* file, std::string_view k
 }
 
 struct object_key {
-    void* security;
+    pdf_security* security;
     int32_t number, generation;
 };
 
@@ -1500,7 +1500,7 @@ static ps_value value_before_endobj(rip_context* ctx, ps_file* file, const objec
     return whole;
 }
 
-ps_value pdf_scan_object(rip_context* ctx, ps_file* file, void* security, int32_t number, int32_t generation,
+ps_value pdf_scan_object(rip_context* ctx, ps_file* file, pdf_security* security, int32_t number, int32_t generation,
                          bool bounded) {
     const object_key key{security, number, generation};
     const ps_value object =

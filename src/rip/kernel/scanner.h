@@ -38,7 +38,7 @@ ps_value ps_scan_token(rip_context* ctx, ps_file* file, scan_mode mode);
 
 // Reads the body of an indirect object, as far as `endobj` when `bounded` is set. Strings are decrypted when `security`
 // is given.
-ps_value pdf_scan_object(rip_context* ctx, ps_file* file, void* security, int32_t number, int32_t generation,
+ps_value pdf_scan_object(rip_context* ctx, ps_file* file, pdf_security* security, int32_t number, int32_t generation,
                          bool bounded);
 // Returns the dictionary before the keyword, or syntaxerror.
 ps_value pdf_scan_dict_until(rip_context* ctx, ps_file* file, std::string_view keyword);
@@ -97,7 +97,7 @@ struct scan_state {
     // This is a decoder, or the dictionary that a stream may follow (counted).
     ps_value pending{rip_status::ok};
 
-    void* security = nullptr;
+    pdf_security* security = nullptr;
     int32_t number = -1, generation = 0;
 };
 

@@ -138,7 +138,7 @@ private:
 
 class crypt_decoder final : public decode_filter {
 public:
-    crypt_decoder(void* security, int32_t number, int32_t generation, ps_value filter_name) {
+    crypt_decoder(pdf_security* security, int32_t number, int32_t generation, ps_value filter_name) {
         request.security = security;
         request.number = number;
         request.generation = generation;
@@ -175,7 +175,7 @@ public:
             request.output = room.data();
             request.output_room = static_cast<int32_t>(room.size());
             request.output_count = 0;
-            if (failed(rip_pdf_security_decrypt(ctx, &request)))
+            if (failed(rip_pdf_security_decrypt(ctx, request)))
                 return fail(ctx, "Bad encrypted data");
             if (request.output_count > 0) {
                 made = std::min(static_cast<size_t>(request.output_count), room.size());
@@ -191,7 +191,7 @@ public:
             request.output = nullptr;
             request.input_count = request.output_count = request.output_room = 0;
             request.more_input = false;
-            (void)rip_pdf_security_decrypt(ctx, &request);
+            (void)rip_pdf_security_decrypt(ctx, request);
         }
         request.more_input = request.host_pending = false;
         return decode_filter::close(ctx, abandon);
@@ -347,7 +347,7 @@ ps_value subfile_decode_create(rip_context* ctx, ps_value source, ps_value param
     return filter_decode_new(ctx, std::move(filter), "SubFileDecode"_n, 4096, source, params);
 }
 
-ps_value crypt_decode_new(rip_context* ctx, ps_value source, void* security, int32_t number, int32_t generation,
+ps_value crypt_decode_new(rip_context* ctx, ps_value source, pdf_security* security, int32_t number, int32_t generation,
                           ps_value filter_name) {
     auto filter = std::make_unique<crypt_decoder>(security, number, generation, filter_name);
     ps_value file = filter_decode_new(ctx, std::move(filter), "Crypt"_n, 16384, source, rip_status::ok);

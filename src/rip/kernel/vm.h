@@ -131,8 +131,8 @@ struct ps_save : ps_object {
     bool packing;
     uint32_t vm_mode;
     uint32_t name_count;
-    user_params params; // The copy holds references of its own.
-    void* gstate;       // The save pushed this graphics state. Only save_graphics looks at it.
+    user_params params;    // The copy holds references of its own.
+    struct gstate* pushed; // The save pushed this graphics state. Only save_graphics looks at it.
 };
 
 // Devices may ask to hear of these changes of the graphics state. Each comes twice: with event_before added before the

@@ -2,7 +2,6 @@
 #include "rip/patterns/patterns.h"
 
 #include "rip/colour/colour.h"
-#include "rip/displaylist/devices.h"
 #include "rip/displaylist/finecells.h"
 #include "rip/displaylist/list.h"
 #include "rip/displaylist/store.h"
@@ -14,6 +13,7 @@
 #include "rip/kernel/stackops.h"
 #include "rip/kernel/vm.h"
 #include "rip/patterns/shading.h"
+#include "rip/tables.h"
 
 #include <algorithm>
 #include <array>

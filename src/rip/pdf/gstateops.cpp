@@ -1,7 +1,6 @@
 // q, Q, i and gs.
 #include "rip/functions/function.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/operators.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"

@@ -2,7 +2,6 @@
 
 #include "rip/colour/cie.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/operators.h"
 #include "rip/images/images.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"

@@ -1,7 +1,6 @@
 // PDFfile, PDFpage and PDFexec: how PostScript opens a PDF file and runs what is in it. And the small operators of
 // content streams.
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/operators.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"

@@ -4,7 +4,6 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
-#include "rip/pdf/exec_state.h"
 #include "rip/pdf/operators.h"
 
 #include <algorithm>

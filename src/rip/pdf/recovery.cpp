@@ -1,7 +1,6 @@
 // Going on after damage. Under RepairBrokenPDF one bad object costs that object, not the page: the operator that met
 // it is undone, the loss is told, and the content goes on with the next one.
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/losses.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"

@@ -58,12 +58,12 @@ rip_status pdf_security_setup(rip_context* ctx, pdf_security& security, ps_value
         security.certificate = data;
     }
     security.encrypt = ps_ref(encrypt);
-    return rip_pdf_security_open(ctx, &security);
+    return rip_pdf_security_open(ctx, security);
 }
 
 void pdf_security_end(rip_context* ctx, pdf_security& security) {
     if (security.handler)
-        rip_pdf_security_close(ctx, &security);
+        rip_pdf_security_close(ctx, security);
     security.handler = nullptr;
     for (ps_value* v : {&security.encrypt, &security.id, &security.certificate})
         ps_unref(ctx, std::exchange(*v, rip_status::ok));

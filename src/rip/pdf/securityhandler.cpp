@@ -472,13 +472,12 @@ private:
     int32_t filter_permissions = 0;
 };
 
-rip_status security_open(rip_context* ctx, void* record) {
+rip_status security_open(rip_context* ctx, pdf_security& security) {
     keep_ciphers_until_exit();
-    return opening(ctx, *static_cast<pdf_security*>(record)).run();
+    return opening(ctx, security).run();
 }
 
-void security_close(rip_context*, void* record) {
-    auto& security = *static_cast<pdf_security*>(record);
+void security_close(rip_context*, pdf_security& security) {
     delete static_cast<crypt_state*>(std::exchange(security.handler, nullptr));
 }
 
@@ -585,9 +584,8 @@ private:
     size_t taken = 0;
 };
 
-rip_status security_decrypt(rip_context*, void* argument) {
-    auto& request = *static_cast<crypt_request*>(argument);
-    const auto* state = static_cast<const crypt_state*>(static_cast<pdf_security*>(request.security)->handler);
+rip_status security_decrypt(rip_context*, crypt_request& request) {
+    const auto* state = static_cast<const crypt_state*>(request.security->handler);
     request.output_count = 0;
     if (!state)
         return rip_status::VMerror;

@@ -1,7 +1,6 @@
 // Tf, and the operators that show text: Tj, TJ, ' and ".
 #include "rip/fonts/glyphdevices.h"
 #include "rip/fonts/operators.h"
-#include "rip/fonts/textrun.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/kernel/numbers.h"

@@ -69,8 +69,8 @@ struct band_frame {
     int32_t y0, y1, x0, shift_x;
     int32_t band_index, separation;
     band_compositing compositing; // in the current band
-    uint64_t memory; // The bands' rasters may take this many bytes.
-    pixel_box area;  // This part of the page is rendered.
+    uint64_t memory;              // The bands' rasters may take this many bytes.
+    pixel_box area;               // This part of the page is rendered.
     dl_band_callback* next_band;
 };
 

@@ -168,7 +168,7 @@ rip_status xlat_dev_control(rip_context* ctx, const control_request& request, de
         return xlat_prepare_space(*xlat_node_of(node).job, *request.as<control::colour_space_set>());
     case control::colour_capability: // A PDF registers its profiles only when both are affirmed.
     case control::icc_for_cie:
-        *static_cast<int32_t*>(request.data) = xlat_node_of(node).job->options.icc;
+        *request.as<control::colour_capability, control::icc_for_cie>() = xlat_node_of(node).job->options.icc;
         return rip_status::ok;
     case control::icc_register: {
         auto& profile = *request.as<control::icc_register>();

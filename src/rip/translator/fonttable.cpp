@@ -3,7 +3,6 @@
 #include "rip/fonts/cff/type1.h"
 #include "rip/fonts/cff/type1writer.h"
 #include "rip/fonts/emulation.h"
-#include "rip/fonts/encodings.h"
 #include "rip/fonts/entries.h"
 #include "rip/fonts/font.h"
 #include "rip/fonts/scaledfonts.h"

@@ -7,7 +7,6 @@
 #include "rip/kernel/names.h"
 #include "rip/page/page.h"
 #include "rip/patterns/patterns.h"
-#include "rip/raster/pageoutput.h"
 #include "rip/translator/captures.h"
 #include "rip/translator/device.h"
 #include "rip/translator/job.h"

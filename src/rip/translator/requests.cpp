@@ -2,7 +2,6 @@
 #include "rip/colour/colour.h"
 #include "rip/fonts/entries.h"
 #include "rip/graphics/gstate.h"
-#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/names.h"
 #include "rip/kernel/stackops.h"
 #include "rip/translator/device.h"

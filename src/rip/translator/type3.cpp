@@ -1,7 +1,6 @@
 #include "rip/translator/type3.h"
 
 #include "rip/graphics/gstate.h"
-#include "rip/kernel/names.h"
 #include "rip/translator/cmaps.h"
 #include "rip/translator/device.h"
 #include "rip/translator/job.h"

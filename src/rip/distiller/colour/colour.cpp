@@ -111,9 +111,9 @@ void fill_slots(dev_class& device) {
 
 std::optional<rip_status> colour_control(dist_content& content, const control_request& request) {
     if (!content.ctx->dom && content.state.writer) {
-        if (request.code == control::colour_capability ||
-            request.code == control::icc_for_cie) { // A PDF page asks for both.
-            *static_cast<int32_t*>(request.data) = 1;
+        // A PDF page asks for both.
+        if (auto* affirmed = request.as<control::colour_capability, control::icc_for_cie>()) {
+            *affirmed = 1;
             return rip_status::ok;
         }
         if (auto* profile = request.as<control::icc_register>()) {

@@ -7,7 +7,6 @@
 #include "rip/graphics/keptpath.h"
 #include "rip/graphics/operators.h"
 #include "rip/patterns/patterns.h"
-#include "rip/raster/pageoutput.h"
 
 namespace rip {
 namespace {

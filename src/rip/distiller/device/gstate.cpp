@@ -186,7 +186,7 @@ rip_status dist_extgstate_sync(dist_content& content, dist_paint paint) {
         content.seen.transparency = true;
     }
 
-    if (drops_transfer) // Some readers would apply the transfer function of the mask before to this one, too.
+    if (drops_transfer) // Ghostscript 10.0 would apply the transfer function of the mask before to this one, too.
         RETURN_IF_FAILED(emit_ext_state(content, {{"SMask", dist_name{"None"}}}));
     dist_emit_concat_matrix(content, mask_place);
     RETURN_IF_FAILED(emit_ext_state(content, std::move(dict)));

@@ -3,7 +3,6 @@
 #include "rip/images/filters/codecs.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/fileglobals.h"
-#include "rip/kernel/memory.h"
 #include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 
