@@ -51,7 +51,7 @@ private:
         shared_ptr<DIZ::IDOMColorSpace> space;
         uint32_t usedWidth = 0;
         uint32_t height = 0;
-        DIZ::CEDLVector<shared_ptr<DIZ::IDOMImage>> strips;
+        DIZ::CEDLVector<shared_ptr<DIZ::IDOMImage>> strips{};
     };
 
     bool continuesPending(const CPCL5Image& image, const Matrix& imageToDevice, const Pcl5Paint& paint) const;
