@@ -3,6 +3,7 @@
 #include "rip/fonts/bytes.h"
 #include "rip/fonts/font.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
@@ -224,15 +225,7 @@ public:
             return token;
         }
         if (text[at] == '(') {
-            for (int depth = 0; at < text.size(); ++at) {
-                if (text[at] == '\\')
-                    ++at;
-                else if (text[at] == '(')
-                    ++depth;
-                else if (text[at] == ')' && --depth == 0)
-                    break;
-            }
-            at = std::min(at + 1, text.size());
+            at = ps_skip_string(text, at);
             return {cmap_token::other, {}, 0, 0};
         }
         at = std::min(text.find_first_of(ends, at + 1), text.size());

@@ -147,6 +147,18 @@ static bool is_tiny(std::string_view number) {
     return exponent + static_cast<double>(point) - static_cast<double>(first) < 0;
 }
 
+size_t ps_skip_string(std::string_view text, size_t at) {
+    for (int depth = 0; at < text.size(); ++at) {
+        if (text[at] == '\\')
+            ++at;
+        else if (text[at] == '(')
+            ++depth;
+        else if (text[at] == ')' && --depth == 0)
+            return at + 1;
+    }
+    return text.size();
+}
+
 ps_value ps_parse_number(rip_context* ctx, std::string_view text) {
     const char* p = text.data();
     const char* end = p + text.size();

@@ -52,6 +52,11 @@ bool ps_parse_option_number(rip_context* ctx, const char* text, double* value);
 // Reads a length in inches. A last letter i, m, u or p gives the unit. Device pixels (p) come out negative.
 bool ps_parse_option_length(rip_context* ctx, const char* text, double* value);
 
+// ----- strings
+
+// Returns the place behind the string that begins with the parenthesis there, or the end of the text.
+size_t ps_skip_string(std::string_view text, size_t at);
+
 // ----- characters
 
 enum class char_class : uint8_t { regular, delimiter, space, line_end };

@@ -2,6 +2,7 @@
 // read through one file. Where damage has made a jumble of a stream, it is left.
 #include "rip/kernel/context.h"
 #include "rip/kernel/filter.h"
+#include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
 
@@ -81,18 +82,6 @@ bool is_number(std::string_view word) {
            std::ranges::count(word, '.') <= 1;
 }
 
-size_t skip_string(std::string_view text, size_t at) {
-    for (int depth = 0; at < text.size(); ++at) {
-        if (text[at] == '\\')
-            ++at;
-        else if (text[at] == '(')
-            ++depth;
-        else if (text[at] == ')' && --depth == 0)
-            return at + 1;
-    }
-    return text.size();
-}
-
 // A damaged bit of Flate data shifts what follows, and later copies bring pieces from the wrong places. In the jumble
 // that comes out, every few commands one makes no sense. The oddities of a writer are rarer.
 bool is_jumble(const rip_context* ctx, const ps_dict* operators, std::string_view text) {
@@ -101,7 +90,7 @@ bool is_jumble(const rip_context* ctx, const ps_dict* operators, std::string_vie
     for (size_t at = 0; at < text.size() && commands < most_commands;) {
         const char c = text[at];
         if (c == '(') {
-            at = skip_string(text, at);
+            at = ps_skip_string(text, at);
         } else if (c == '%') {
             at = std::min(text.find_first_of("\r\n", at), text.size());
         } else if (c == ')') {
