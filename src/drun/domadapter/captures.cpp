@@ -81,7 +81,7 @@ CPaintTask CCaptures::endCapture(bool place) {
     ps_unref(m_ctx, list);
     co_await engine(gs_restore_to(m_ctx, nullptr, saved_kind::recording));
     // The stream around the form has kept its own.
-    m_page.sentTransparency.reserved = 0xFF;
+    m_page.sentTransparency.reset();
     m_page.blackPointCompensation = eBPCNone;
     if (place)
         co_await placeCapture(capture.form, capture.toDevice);

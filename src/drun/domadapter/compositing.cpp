@@ -171,7 +171,7 @@ CPaintTask CCompositing::endDrawnGroup(bool softMask) {
     m_openGroups.pop_back();
     co_await engine(dev_ask<control::group_end>(m_ctx, mask));
 
-    m_page.sentTransparency.reserved = 0xFF; // the engine has gone back to what was in force before the group
+    m_page.sentTransparency.reset(); // The engine has gone back to what was in force before the group.
 }
 
 CPaintTask CCompositing::abandonGroups(size_t left) {
