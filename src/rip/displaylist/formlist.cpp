@@ -45,7 +45,7 @@ rip_status form_open(rip_context* ctx, dev_node* node) {
     // The state in which the procedure starts is that of whoever draws the list.
     gstate* gs = ctx->gs;
     s.line = *gs;
-    s.halftone = reinterpret_cast<ps_object*>(gs->halftone);
+    s.halftone = gs->halftone;
     s.transfer = gs->transfer_samples;
     s.keep(s.halftone);
     s.keep(s.transfer);

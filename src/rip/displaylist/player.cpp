@@ -202,27 +202,25 @@ rip_status dl_player::apply(dl_item item, dl_position at) {
         return error;
     if (found_layers && item != item_line)
         return rip_status::ok;
-    void* const object = static_cast<const dl_object*>(head)->object;
     switch (item) {
     case item_line:
         return apply_line(static_cast<const dl_line*>(head));
     case item_halftone: {
-        auto* halftone = static_cast<ps_object*>(object);
+        halftone_set* const halftone = static_cast<const dl_halftone*>(head)->object;
         if (halftone)
             ps_ref(halftone);
-        ps_unref(ctx, reinterpret_cast<ps_object*>(gs->halftone));
-        gs->halftone = reinterpret_cast<halftone_set*>(halftone);
+        ps_unref(ctx, std::exchange(gs->halftone, halftone));
         return send_halftone(ctx, reason_setup, node);
     }
     case item_transfer: {
-        auto* samples = static_cast<ps_object*>(object);
+        ps_object* const samples = static_cast<const dl_transfer*>(head)->object;
         if (samples)
             ps_ref(samples);
         ps_unref(ctx, std::exchange(gs->transfer_samples, samples));
         return send_transfer(ctx, reason_setup, node);
     }
     case item_params: {
-        auto* params = static_cast<param_cache*>(object);
+        param_cache* const params = static_cast<const dl_params*>(head)->object;
         ++params->refs;
         gs_free(ctx, std::exchange(gs->params, params));
         gs->params_serial = params->serial;
