@@ -143,7 +143,7 @@ bool CCompositing::showsOtherInks(IDOMNode& group, IDOMColorSpace& space) {
 // band.
 CPaintTask CCompositing::blendIn(const shared_ptr<IDOMColorSpace>& space, tr_group_params& group, IDOMNode& content) {
     co_await m_colors.setColorSpace(space);
-    group.space = static_cast<int32_t>(state().colour.flags & 0xFF);
+    group.space = static_cast<int32_t>(state().colour.flags & cspace_final);
     group.profile = state().colour.icc_index;
     if (!m_page.pageHasTransparency || m_page.output || !m_page.targetSpace)
         co_return;

@@ -178,7 +178,7 @@ struct paint_frame {
             return rip_status::handled;
         leave_pattern_space(ctx, gs->colour);
         const shading_record& s = *pattern->shading;
-        const bool rgb = (s.colour.flags & 0xFFF) == cspace_rgb;
+        const bool rgb = (s.colour.flags & cspace_code) == cspace_rgb;
         tr_group_params group{rgb ? 3 : -1, -1,
                               tr_group_isolated | tr_group_opaque | tr_group_of_pattern |
                                   (is_stroke ? tr_group_stroke : 0)};
