@@ -45,6 +45,7 @@ struct ps_dict;
 struct region;
 struct rip_matrix;
 struct rip_path;
+struct sdk_object;
 struct tr_blend_space;
 struct tr_group_params;
 struct tr_light_inks;
