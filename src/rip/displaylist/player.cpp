@@ -278,7 +278,11 @@ rip_status dl_player::apply_line(const dl_line* record) {
 rip_status dl_player::find_pixels(rip_path* path, fill_rule rule, region* limit, region*& result) const {
     const pixel_box& small = list->small_cell;
     const pixel_box cell{small.x0 + dx, small.x1 + dx, small.y0 + dy, small.y1 + dy};
-    return path_to_region(ctx, path, rule, limit, limit, result, small.x0 < small.x1 ? &cell : nullptr);
+    ps_owner<region*> found;
+    const rip_status status =
+        path_to_region(ctx, path, rule, limit, limit, found, small.x0 < small.x1 ? &cell : nullptr);
+    result = found.release();
+    return status;
 }
 
 // Does the same where the devices take paths. They don't know the cell, so the result is null for paths of other lists.
@@ -315,11 +319,11 @@ rip_status dl_player::apply_clip(dl_position at) {
             error = find_pixels_in_small_cell(path, rule, shape);
         if (shape) {
             ps_unref(ctx, path);
-            path = path_of_region(ctx, shape);
+            path = path_of_region(ctx, shape).release();
             error = path ? rip_status::ok : rip_status::VMerror;
         }
     } else {
-        path = path_of_region(ctx, get_region(ctx, bytes, dx, dy));
+        path = path_of_region(ctx, get_region(ctx, bytes, dx, dy)).release();
         error = path ? rip_status::ok : rip_status::VMerror;
     }
     ps_holder held(ctx, path);
@@ -382,12 +386,13 @@ rip_status dl_player::apply_page_clip(dl_position at) {
         ps_owner<region*> shape;
         if (const rip_status status = clip_region(at, page_region, shape); status != rip_status::ok)
             return status;
-        clip = path_of_region(ctx, shape.release());
-        if (!clip)
+        ps_owner made = path_of_region(ctx, shape.release());
+        if (!made)
             return rip_status::VMerror;
+        clip = made;
         page_clip& kept = page_clips[next_page_clip];
         next_page_clip = (next_page_clip + 1) % static_cast<uint32_t>(std::size(page_clips));
-        kept = {at, {ctx, clip}};
+        kept = {at, std::move(made)};
     }
     return dl_use_clip(ctx, clip, at ? 0 : start_clip_rule, node);
 }

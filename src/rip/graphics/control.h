@@ -12,6 +12,7 @@
 namespace rip {
 
 class ps_value;
+template<class Reference> class ps_owner;
 enum class tr_image_step : int32_t;
 struct adapter_alternate;
 struct adapter_image_repeat;
