@@ -174,9 +174,9 @@ ps_owner<rip_path*> path_flattened(rip_context* ctx, const rip_path* path, float
 // state's flatness asks. Returns null when memory is short.
 ps_owner<rip_path*> path_clip_to_box(rip_context* ctx, const rip_path* path, const device_box& box, bool close_open,
                                      float detail = 1);
-// Readers of a written document may not cope with points millions of units away. If the path has some, `near` becomes a
-// new path, cut well outside any page; otherwise it stays null. `to_device` maps the written coordinates
-// to those of the path.
+// Not all readers of a written document cope with points millions of pixels away. If the path has some, `near` becomes
+// a new path, cut well outside any page; otherwise it stays null. `to_device` maps the written coordinates to those of
+// the path.
 rip_status path_cut_if_far(rip_context* ctx, const rip_path* path, const rip_matrix& to_device, open_subpaths ends,
                            ps_owner<rip_path*>& near);
 

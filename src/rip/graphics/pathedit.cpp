@@ -325,8 +325,9 @@ ps_owner<rip_path*> path_clip_to_box(rip_context* ctx, const rip_path* source, c
 
 rip_status path_cut_if_far(rip_context* ctx, const rip_path* path, const rip_matrix& to_device, open_subpaths ends,
                            ps_owner<rip_path*>& near) {
-    // Readers count in parts of pixels, and at 600 per inch not much farther. The largest pages go on all the same. And
-    // dashes are told apart before that: those on the page depend on where the line begins.
+    // Ghostscript 10.00 draws shapes wrongly that reach beyond 8 million pixels. That is so far at 4,600 per inch. The
+    // largest pages go on all the same. And dashes are told apart before that: those on the page depend on where the
+    // line begins.
     const bool is_dashed = ends == open_subpaths::stay_open && ctx->gs->dash && ctx->gs->dash->count > 0;
     float farthest = is_dashed ? 1 << 21 : 1 << 17, pixels_per_point = 1;
     if (const page_params* page = ctx->gs->page_device) {
