@@ -140,7 +140,7 @@ bool CCompositing::showsOtherInks(IDOMNode& group, IDOMColorSpace& space) {
 // band.
 CPaintTask CCompositing::blendIn(const shared_ptr<IDOMColorSpace>& space, tr_group_params& group, IDOMNode& content) {
     co_await m_colors.setColorSpace(space);
-    group.space = static_cast<int32_t>(state().colour.flags & 0xFF);
+    group.space = static_cast<int32_t>(state().colour.flags & cspace_final);
     group.profile = state().colour.icc_index;
     if (!m_page.pageHasTransparency || m_page.output || !m_page.targetSpace)
         co_return;
@@ -168,7 +168,7 @@ CPaintTask CCompositing::endDrawnGroup(bool softMask) {
     m_openGroups.pop_back();
     co_await engine(dev_ask<control::group_end>(m_ctx, mask));
 
-    m_page.sentTransparency.reserved = 0xFF; // the engine has gone back to what was in force before the group
+    m_page.sentTransparency.reset(); // The engine has gone back to what was in force before the group.
 }
 
 CPaintTask CCompositing::abandonGroups(size_t left) {

@@ -133,7 +133,7 @@ CPaintTask CCompositing::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area) {
     const bool ownSpace = luminosity && space && group->getIsolated();
     if (ownSpace) {
         co_await m_colors.setColorSpace(space);
-        params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
+        params.space = static_cast<int32_t>(state().colour.flags & cspace_final);
         params.profile = state().colour.icc_index;
     } else if (!luminosity) {
         // Null brushes paint with the current colour, which must not be the pattern of an earlier mark.

@@ -201,10 +201,8 @@ CPaintTask CPDFPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTranspare
                                     dist_form*& written) {
     describeForm(entries, form, m_page.job_flags);
     // The markers of plots are forms with nothing but a path that is filled and stroked.
-    if (rip_path* const object = group ? m_paths.outlineOfObject(*group) : nullptr) {
-        ps_unref(m_ctx, object);
+    if (group && m_paths.outlineOfObject(*group))
         group = nullptr;
-    }
     if (group) {
         const shared_ptr<IDOMColorSpace> space = group->getIsolated() ? m_colors.getBlendingSpace(*group) : nullptr;
         if (space)

@@ -144,9 +144,9 @@ CPaintTask CText::writeGlyphs(IDOMGlyphs& run) {
     if (strokesText) {
         domSetTextRenderMode(m_ctx, eFilled);
     } else if (bold) {
-        const ps_holder outline(m_ctx, outlineOf(run));
+        const ps_owner outline = outlineOf(run);
         m_space.setBoldPen(run.getFontRenderingEmSize());
-        co_await engine(send_stroked_path(m_ctx, outline.get().as<rip_path>(), fill_rule::nonzero));
+        co_await engine(send_stroked_path(m_ctx, outline, fill_rule::nonzero));
     }
     // The glyphs of one text object would knock out those of the next run. In a knockout group they are meant to.
     if (m_page.writesPDF() && ((isComposited() && !m_around.knockout) || state().colour.is_pattern()))

@@ -181,8 +181,7 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
     }
     const CPlace place = m_space.enter(group.getRenderTransform(), group.getClip());
     // Plots have such objects by the thousand, and pdftocairo 22.12 forgets blend modes within groups.
-    rip_path* const object = m_paths.outlineOfObject(group);
-    const ps_holder held(m_ctx, object);
+    const ps_owner object = m_paths.outlineOfObject(group);
     if (m_page.writesPDF() && isStrokedText(group)) {
         // Readers that know text which is filled and stroked at once find it only without a group between the two.
         if (!m_space.clipIsEmpty()) {

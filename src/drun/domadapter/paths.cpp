@@ -120,32 +120,31 @@ bool isOneObject(const IDOMPathNode& filled, const IDOMPathNode& stroked) {
 
 } // namespace
 
-rip_path* CPaths::outlineOfObject(IDOMTransparencyGroup& group) {
+ps_owner<rip_path*> CPaths::outlineOfObject(IDOMTransparencyGroup& group) {
     IDOMNode *const first = group.firstChild(), *const second = first ? first->nextSibling() : nullptr;
     if (!m_page.writesPDF() || m_around.keepsColor || m_space.clipIsEmpty() || !group.getKnockout() ||
         group.getIsolated() || group.getOpacity() != 1 || group.getBlendMode() != eBlendNormal ||
         group.getOpacityMask() || !second || second->nextSibling() || first->getNodeType() != eNodePath ||
         second->getNodeType() != eNodePath || m_colors.hasDeviceFunctions(*first) ||
         m_colors.hasDeviceFunctions(*second))
-        return nullptr;
+        return {};
     // pdftocairo 22.12 draws a knockout group rightly, but not such an operator. What the source has as a group stays
     // one.
     if (PValue source; group.hasProperties() && group.getProperty(nodekey::objectRef, source))
-        return nullptr;
+        return {};
     auto &filled = static_cast<IDOMPathNode&>(*first), &stroked = static_cast<IDOMPathNode&>(*second);
     const shared_ptr<IDOMPathGeometry> filledShape = filled.getGeometry(), strokedShape = stroked.getGeometry();
     if (!filledShape || !strokedShape || !isOneObject(filled, stroked) ||
         !engineCanStroke(stroked, *strokedShape, false))
-        return nullptr;
-    ps_holder fill(m_ctx, m_space.makePath(*filledShape, true));
+        return {};
+    ps_owner fill = m_space.makePath(*filledShape, true);
     const rip_matrix outside = state().user_ctm;
     m_space.concatTransform(stroked.getRenderTransform());
-    rip_path* const line = m_space.makePath(*strokedShape, false);
+    const ps_owner line = m_space.makePath(*strokedShape, false);
     m_space.setTransform(outside);
-    const ps_holder stroke(m_ctx, line);
-    if (!fill.get().is_object() || !line || !path_alike(fill.get().as<rip_path>(), line))
-        return nullptr;
-    return fill.release().as<rip_path>();
+    if (!fill || !line || !path_alike(fill, line))
+        return {};
+    return fill;
 }
 
 // The stroke follows the outline of the fill and shares its transparency, so that the two become one operator.
@@ -260,10 +259,9 @@ CPaintTask CPaths::paintShape(IDOMPathNode& path) {
 }
 
 CPaintTask CPaths::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, bool hardens) {
-    rip_path* outline = m_space.makePath(geometry, true);
+    const ps_owner outline = m_space.makePath(geometry, true);
     if (!outline)
         co_return;
-    const ps_holder held(m_ctx, outline);
     if (const shared_ptr<IDOMBrush> single = m_brushes.singleTileOf(*outline, brush)) {
         co_await fillPath(path, *single, geometry, hardens);
         co_return;
@@ -317,10 +315,9 @@ CPaintTask CPaths::sendOutline(IDOMPathNode& path, IDOMBrush& brush, rip_path* o
 
 CPaintTask CPaths::fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule) {
     // A picture may end where its shape does. It must not be cut, or neighbours would part.
-    rip_path* const shape = page_hard_shape(m_ctx, outline, rule, showsOnce(brush));
+    const ps_owner shape = page_hard_shape(m_ctx, outline, rule, showsOnce(brush));
     if (!shape)
         throw CEngineFailure{rip_status::VMerror};
-    const ps_holder held(m_ctx, shape);
     const device_box& box = shape->box;
     const Rect covered = m_space.boundsInUserSpace({box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0});
     check(gs_push(m_ctx));
@@ -353,10 +350,9 @@ CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
         if (!area)
             co_return;
     }
-    rip_path* outline = m_space.makePath(byEngine ? geometry : *area, false);
+    const ps_owner outline = m_space.makePath(byEngine ? geometry : *area, false);
     if (!outline)
         co_return;
-    const ps_holder held(m_ctx, outline);
     if (hardens) {
         setStrokeParameters(m_ctx, path);
         co_await fillHardShape(path, brush, outline, byEngine ? fill_rule::stroke : fill_rule::nonzero);
@@ -382,8 +378,7 @@ CPaintTask CPaths::paintVisual(IDOMVisualBrush& brush) {
     const double sx = to.width / from.width, sy = to.height / from.height;
     const rip_matrix before = state().user_ctm;
     m_space.concatTransform(concat(Matrix{sx, 0, 0, sy, to.x - sx * from.x, to.y - sy * from.y}, brush.getTransform()));
-    rip_path* frame = m_space.makePath(*IDOMPathGeometry::createFromRect(m_page.factory, from), true);
-    const ps_holder held(m_ctx, frame);
+    const ps_owner frame = m_space.makePath(*IDOMPathGeometry::createFromRect(m_page.factory, from), true);
     m_space.clip(frame, eFillNonZero);
     if (!m_space.clipIsEmpty()) {
         // Each node sets its own transparency: that of the brush and its path needs a group.

@@ -23,7 +23,7 @@ public:
     // ----- in written PDF files
     // Returns the outline of a path that a group fills and strokes as one object, if one operator of PDF does the same.
     // Otherwise it returns null. The caller owns the reference.
-    rip_path* outlineOfObject(IDOMTransparencyGroup& group);
+    rip::ps_owner<rip_path*> outlineOfObject(IDOMTransparencyGroup& group);
     CPaintTask writeObject(IDOMTransparencyGroup& group, rip_path* outline);
 
 private:

@@ -436,7 +436,7 @@ CPaintTask CBrushes::makeTiling(const CTiling& tiling, ps_value& made) {
     m_around.transparency = {};
     m_around.knockout = false;
     m_around.isInCell = !m_page.output;
-    const tr_params sent = std::exchange(m_page.sentTransparency, {});
+    const auto sent = std::exchange(m_page.sentTransparency, tr_params{});
     const bool isolates = tiling.dropsFunctions || (state().overprint() && !tiling.keepsOverprint);
     if (isolates)
         check(gs_push(m_ctx));

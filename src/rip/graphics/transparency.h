@@ -37,7 +37,6 @@ struct tr_params {
     uint8_t alpha_is_shape = 0;
     uint8_t text_knockout = 1;
     uint8_t mark_flags = 0; // The PDF reader keeps its transparent_bits here.
-    uint8_t reserved = 0;
     rip::blend_mode mode = rip::blend_mode::normal;
     float fill_alpha = 1, stroke_alpha = 1;
     int32_t soft_mask = 0; // This is the id of the soft mask in force, or 0 for none.

@@ -277,7 +277,7 @@ private:
                 const float margin = page ? std::max(page->resolution[0] * largest_pixel, 1.0F) : 1;
                 path_stroke_outline(ctx, clip);
                 const device_box& box = clip->box;
-                area = {ctx, path_seg_alloc(ctx, box.x0 - margin, box.y0 - margin, box.x1 + margin, box.y1 + margin)};
+                area = path_seg_alloc(ctx, box.x0 - margin, box.y0 - margin, box.x1 + margin, box.y1 + margin);
                 if (!area)
                     return rip_status::VMerror;
             } else {

@@ -366,7 +366,7 @@ struct group_begin_frame {
             space_code = 0;
             return rip_status::typecheck;
         }
-        params.space = space_code & 0xFF;
+        params.space = space_code & cspace_final;
         params.profile = profile > 0 ? profile : -1;
         const bool is_inner = !(params.flags & tr_group_of_page) && params.flags & tr_group_isolated;
         if (state->document->composited && (space_code & cspace_ncomps) == 1 && is_inner)

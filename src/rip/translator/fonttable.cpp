@@ -336,14 +336,14 @@ struct outline_reader {
 // Returns false when the glyph is damaged. `width` gets the advance in the charstring's units.
 bool trace_outline(rip_context* ctx, glyph_program& program, uint32_t number, t1_writer& writer, float& width) {
     const float scale = 1000 / program.units_per_em();
-    const ps_holder path(ctx, path_new(ctx, 64));
-    outline_builder builder(ctx, path.get().as<rip_path>(), {scale, 0, 0, scale, 0, 0});
+    const ps_owner path = path_new(ctx, 64);
+    outline_builder builder(ctx, path, {scale, 0, 0, scale, 0, 0});
     device_point advance;
-    if (!path.get() || !program.draw(ctx, number, builder, advance) || builder.out_of_memory())
+    if (!path || !program.draw(ctx, number, builder, advance) || builder.out_of_memory())
         return false;
     builder.close();
     outline_reader reader{writer};
-    path_walk(path.get().as<rip_path>(), open_subpaths::close, reader);
+    path_walk(path, open_subpaths::close, reader);
     width = std::round(advance.x * scale);
     return true;
 }

@@ -23,7 +23,7 @@ template<class Numbers> void put_list(xlat_text& out, const char* key, const Num
     out << "];\n";
 }
 
-// Interpreters refuse a font with half an alignment zone, or with a BlueFuzz that is negative or very large.
+// Ghostscript 10.00 refuses a font with half an alignment zone, or with a BlueFuzz that is negative or very large.
 void put_hint_values(cff_private values, xlat_text& out) {
     const cff_private usual;
     for (int* count : {&values.blue_values.count, &values.other_blues.count, &values.family_blues.count,
