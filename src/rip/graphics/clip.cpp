@@ -231,7 +231,7 @@ rip_status gs_clip_with_path(rip_context* ctx, rip_path* path, fill_rule rule) {
 rip_status gs_clip(rip_context* ctx, fill_rule rule) {
     ps_owner path = ps_share(ctx, ctx->gs->path);
     if (outlines_blanks(*path)) {
-        // Nothing shows through them, but readers of a written document may leave such text out of the clip.
+        // Nothing shows through them. Yet as text they would clip nothing away in a written PDF, as ISO 32000 has it.
         path = path_new(ctx, 0);
         if (!path)
             return rip_status::VMerror;

@@ -498,10 +498,8 @@ xlat_glyph_source xlat_source_of(rip_context* ctx, const text_code& shown) {
     return source;
 }
 
-// Interpreters disagree about Type 3 glyphs that are painted with a pattern, so those are drawn where they stand.
 bool xlat_takes_drawn_glyph(xlat_canvas& canvas, const text_code& shown) {
-    return canvas.kind != xlat_canvas_kind::glyph && suits_fonts(canvas, shown.matrix) &&
-           !(canvas.takes_colour && canvas.ctx->gs->colour.is_pattern());
+    return canvas.kind != xlat_canvas_kind::glyph && suits_fonts(canvas, shown.matrix);
 }
 
 rip_status xlat_show(xlat_canvas& canvas, const text_frame& text) {
