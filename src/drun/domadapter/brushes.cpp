@@ -1,4 +1,3 @@
-// What marks are painted with: brushes, colours, and colour spaces as the engine has them.
 #include "drun/domadapter/brushes.h"
 
 #include "controller/losses.h"

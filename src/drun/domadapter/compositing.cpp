@@ -79,14 +79,11 @@ bool CCompositing::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
         const auto spread = static_cast<IDOMLinearGradientBrush&>(brush).getSpreadMethod();
         return spread == IDOMGradientBrush::eReflect || spread == IDOMGradientBrush::eRepeat;
     }
-    case eVisualBrush:
-        // Its marks may overlap, and would show through each other. But where a soft mask contains groups, Ghostscript
-        // 10.0 applies the mask before it, too, and marks fade or vanish.
-        return !m_around.softMaskDepth || m_brushes.hasTranslucentCell(brush);
+    case eVisualBrush: // Its marks may overlap, and would show through each other.
+        return true;
     case eTilingPatternBrush: // pdftocairo 22.12 paints the masked images of a cell without the pattern's opacity.
         return !fillsPath || m_brushes.hasTranslucentCell(brush) ||
-               (!m_around.softMaskDepth &&
-                m_brushes.hasMaskedImage(static_cast<IDOMTilingPatternBrush&>(brush).getVisual()));
+               m_brushes.hasMaskedImage(static_cast<IDOMTilingPatternBrush&>(brush).getVisual());
     default:
         return false;
     }

@@ -127,9 +127,8 @@ CPaintTask CCompositing::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area) {
     m_space.clipAround(area);
     co_await m_colors.dropDeviceFunctions();
 
-    tr_group_params params{-1, -1,
-                           tr_group_softmask | (group->getIsolated() ? tr_group_isolated : 0) |
-                               (group->getKnockout() ? tr_group_knockout : 0)};
+    tr_group_params params{.flags = tr_group_softmask | (group->getIsolated() ? tr_group_isolated : 0) |
+                                    (group->getKnockout() ? tr_group_knockout : 0)};
     const shared_ptr<IDOMColorSpace> space = m_colors.getBlendingSpace(*group);
     const bool ownSpace = luminosity && space && group->getIsolated();
     if (ownSpace) {

@@ -9,8 +9,8 @@
 #include "rip/graphics/transparency.h"
 #include "rip/kernel/domjob.h"
 
-#include <functional>
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <optional>
 #include <set>

@@ -208,7 +208,7 @@ CPaintTask CPainter::paintComposited(IDOMTransparencyGroup& group, bool knockout
     if (m_page.output)
         m_colors.setRenderingIntent(management, nullptr);
     // ... and its content among itself.
-    tr_group_params params{-1, -1, (group.getIsolated() ? tr_group_isolated : 0) | (knockout ? tr_group_knockout : 0)};
+    tr_group_params params{.flags = (group.getIsolated() ? tr_group_isolated : 0) | (knockout ? tr_group_knockout : 0)};
     const shared_ptr<IDOMColorSpace> space = m_colors.getBlendingSpace(group);
     if (space && group.getIsolated() && !m_page.keepsInks) {
         co_await m_compositing.blendIn(space, params, group);
@@ -252,7 +252,7 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
         if (composited) {
             co_await m_compositing.setNodeTransparency(opacity, instance.getBlendMode(), mask,
                                                        instance.getBounds(false, true), &instance);
-            m_compositing.beginGroup({-1, -1, 0});
+            m_compositing.beginGroup({});
             m_around.isInTranslucentGroup = true;
         }
         const CPlace inner = m_space.enter(form->getMatrix(), IDOMPathGeometry::createFromRect(m_page.factory, bounds));

@@ -156,7 +156,7 @@ CPaintTask CPaths::writeObject(IDOMTransparencyGroup& group, rip_path* outline) 
     co_await m_compositing.setNodeTransparency(filled.getOpacity(), filled.getBlendMode(), filled.getOpacityMask(),
                                                group.getBounds(false, true), &filled);
     const tr_params marks = m_around.transparency;
-    tr_group_params object{-1, -1, tr_group_of_object};
+    tr_group_params object{.flags = tr_group_of_object};
     check(dev_ask<control::group_begin>(m_ctx, object));
     co_await m_colors.setOverprint(false, false);
     eBrushUse use = eBrushUse::paint;
@@ -229,7 +229,7 @@ CPaintTask CPaths::paintShape(IDOMPathNode& path) {
             m_page.pageHasTransparency && ((fill && stroke && !plain) || splits(fill) || splits(stroke) ||
                                            m_compositing.masksGroup(mask, stroke ? nullptr : fill));
         if (grouped)
-            m_compositing.beginGroup({-1, -1, 0}, bounds);
+            m_compositing.beginGroup({}, bounds);
         const tr_params marks = m_around.transparency;
         const bool hardEdges = m_around.hardEdges;
         // Returns whether the shape needs a clip. The marks that a brush shows have edges of their own.
@@ -290,17 +290,25 @@ CPaintTask CPaths::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeomet
             co_await engine(gs_pop(m_ctx));
         co_return;
     }
-    co_await m_colors.setOverprint(path.getFillOverprint(), path.getOverprintMode());
+    co_await sendOutline(path, brush, outline,
+                         geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero, true);
+}
+
+CPaintTask CPaths::sendOutline(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule, bool isFill) {
+    co_await m_colors.setOverprint(isFill ? path.getFillOverprint() : path.getStrokeOverprint(),
+                                   path.getOverprintMode());
     eBrushUse use = eBrushUse::paint;
     co_await m_brushes.setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
         co_return;
     sendTransparency();
-    const bool grouped = m_compositing.isWrittenAsGroup(brush, true);
-    if (grouped)
-        m_compositing.beginGroup({-1, -1, 0}, path.getBounds(false, true));
-    co_await engine(send_filled_path(m_ctx, outline,
-                                     geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
+    const bool isStroked = rule == fill_rule::stroke;
+    const bool grouped = m_compositing.isWrittenAsGroup(brush, isFill);
+    if (grouped) // The stroked outline may be that of a text, which the path knows nothing of.
+        m_compositing.beginGroup({}, isStroked ? emptyRect : path.getBounds(false, true));
+    const rip_status status =
+        isStroked ? send_stroked_path(m_ctx, outline, fill_rule::nonzero) : send_filled_path(m_ctx, outline, rule);
+    co_await engine(status);
     if (grouped)
         co_await m_compositing.endGroup();
 }
@@ -350,38 +358,15 @@ CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
         co_await fillHardShape(path, brush, outline, byEngine ? fill_rule::stroke : fill_rule::nonzero);
         co_return;
     }
-    if (byEngine) {
+    if (byEngine)
         co_await strokeOutline(path, brush, outline);
-        co_return;
-    }
-    co_await m_colors.setOverprint(path.getStrokeOverprint(), path.getOverprintMode());
-    eBrushUse use = eBrushUse::paint;
-    co_await m_brushes.setBrush(brush, colorManagementOf(path), use);
-    if (use == eBrushUse::nothing)
-        co_return;
-    sendTransparency();
-    const bool grouped = m_compositing.isWrittenAsGroup(brush, false);
-    if (grouped)
-        m_compositing.beginGroup({-1, -1, 0}, path.getBounds(false, true));
-    co_await engine(send_filled_path(m_ctx, outline, fill_rule::nonzero));
-    if (grouped)
-        co_await m_compositing.endGroup();
+    else
+        co_await sendOutline(path, brush, outline, fill_rule::nonzero, false);
 }
 
 CPaintTask CPaths::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline) {
     setStrokeParameters(m_ctx, pen);
-    co_await m_colors.setOverprint(pen.getStrokeOverprint(), pen.getOverprintMode());
-    eBrushUse use = eBrushUse::paint;
-    co_await m_brushes.setBrush(brush, colorManagementOf(pen), use);
-    if (use == eBrushUse::nothing)
-        co_return;
-    sendTransparency();
-    const bool grouped = m_compositing.isWrittenAsGroup(brush, false);
-    if (grouped)
-        m_compositing.beginGroup({-1, -1, 0}); // The outline may be that of a text.
-    co_await engine(send_stroked_path(m_ctx, outline, fill_rule::nonzero));
-    if (grouped)
-        co_await m_compositing.endGroup();
+    return sendOutline(pen, brush, outline, fill_rule::stroke, false);
 }
 
 // The clip is the shape to fill; the caller keeps the graphics state.
@@ -400,7 +385,7 @@ CPaintTask CPaths::paintVisual(IDOMVisualBrush& brush) {
         const bool grouped = isComposited();
         if (grouped) {
             sendTransparency();
-            m_compositing.beginGroup({-1, -1, 0}, from);
+            m_compositing.beginGroup({}, from);
         }
         co_await m_nodes.paintNodes(visual.get());
         if (grouped)

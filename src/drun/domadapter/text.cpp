@@ -202,7 +202,7 @@ CPaintTask CText::paintGlyphs(IDOMGlyphs& run) {
             m_around.transparency.soft_mask &&
             (brushNeedsMask(m_page.factory, *brush) || m_compositing.masksGroup(run.getOpacityMask(), nullptr));
         if (masked)
-            m_compositing.beginGroup({-1, -1, 0}, bounds);
+            m_compositing.beginGroup({}, bounds);
         const bool bold = run.getStyleSimulations() & IDOMGlyphs::eStyleBold;
         co_await m_compositing.splitBrush(brush, bounds, bold);
         brush = m_brushes.fitToMark(brush, bounds);
@@ -221,7 +221,7 @@ CPaintTask CText::paintGlyphs(IDOMGlyphs& run) {
             const bool knocksOut = bold && !drawn && m_page.pageHasTransparency && m_brushes.hasTranslucentCell(*brush);
             const bool grouped = knocksOut || (composited && !eachGrouped && (drawn || bold));
             if (grouped)
-                m_compositing.beginGroup({-1, -1, knocksOut ? tr_group_knockout : 0});
+                m_compositing.beginGroup({.flags = knocksOut ? tr_group_knockout : 0});
             if (m_page.output)
                 co_await writeGlyphs(run);
             else if (drawn)
@@ -294,7 +294,7 @@ CPaintTask CText::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
     for (const CPlaced& placed : glyphs) {
         countNode();
         if (eachGrouped)
-            m_compositing.beginGroup({-1, -1, 0});
+            m_compositing.beginGroup({});
         check(gs_push(m_ctx));
         gs_set_ctm(m_ctx, placed.toDevice);
         co_await paintGlyphContent(*placed.glyph);

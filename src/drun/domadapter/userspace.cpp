@@ -310,7 +310,6 @@ void CUserSpace::setBoldPen(double emSize) {
     gs_stroke_margin(&gs);
 }
 
-// Returns what the pen can reach along an outline, in user space.
 Rect CUserSpace::strokedArea(const IDOMPathNode& pen, const rip_path& outline) const {
     if (state().ctm_inv_det == 0 || !(outline.flags & path_box_valid))
         return emptyRect;

@@ -40,12 +40,12 @@ rip_status pdf_begin_mark_group(rip_context* ctx, pdf_exec_state& state, bool& i
     if (is_written && !knocks_out)
         return rip_status::ok;
     if (is_written && is_written_as_object(state, paints)) {
-        tr_group_params object{.space = -1, .profile = -1, .flags = tr_group_of_object};
+        tr_group_params object{.flags = tr_group_of_object};
         in_group = true;
         return accepted(dev_ask<control::group_begin>(ctx, object));
     }
     tr_params opaque;
-    tr_group_params group{.space = -1, .profile = -1, .flags = knocks_out ? tr_group_knockout : 0};
+    tr_group_params group{.flags = knocks_out ? tr_group_knockout : 0};
     RETURN_IF_FAILED(dev_ask<control::transparency_params>(ctx, opaque));
     RETURN_IF_FAILED(dev_ask<control::group_begin>(ctx, group));
     in_group = true;

@@ -300,7 +300,7 @@ struct group_begin_frame {
 
     rip_status read_group(rip_context* ctx) {
         pdf_document* doc = state->document;
-        params = {-1, -1, 0};
+        params = {};
         if (!ps_is_dict(dict)) {
             params.flags = tr_group_undeclared;
         } else {
