@@ -147,7 +147,11 @@ TEST_F(Pcl5Layout, aLargePolygonCannotBeFilledForEver) {
     polygon += "9,9;PM2;";
     const platform::scoped_environment second("VEXA_WORK_BUDGET", "1000000000");
     EXPECT_EQ(pagesOf(polygon + "FP;EP;\033%0A").size(), 1u);
-    EXPECT_EQ(errorOf([&] { pagesOf(polygon + fills + "\033%0A"); }), errTooMuchWork);
+    // Only its own page is lost.
+    const auto document = open(polygon + fills + "\033%0A\fnext")->getDocument(0);
+    EXPECT_EQ(document->getNumPages(), 2u);
+    EXPECT_EQ(errorOf([&] { document->getPage(0)->getContent(); }), errTooMuchWork);
+    EXPECT_TRUE(document->getPage(1)->getContent());
 }
 
 // Ten business cards, whose picture is large and stands in a macro that the sheet's macro runs.

@@ -222,7 +222,8 @@ bool drawsNothing(const CPlotter& plotter, const CPcl5Path& path) {
 } // namespace
 
 void spendOnPath(const CPlotter& plotter, const CPcl5Path& path) {
-    plotter.context.budget.spendOnPath(path.getElements().size(), plotter.context.jobReader.tell());
+    if (plotter.context.device.isDrawing()) // Other pages keep nothing.
+        plotter.context.budget.spendOnPath(path.getElements().size(), plotter.context.jobReader.tell());
 }
 
 size_t wrapPen(const ColorPalette& palette, int32_t pen) {
