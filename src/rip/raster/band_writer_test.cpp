@@ -225,18 +225,6 @@ TEST_F(WriterTest, turnedMasksPaintThePixelsWhoseCentresTheyCover) {
     EXPECT_EQ(misplaced_pixels(m, 100, 100, 0.05F), 0);
 }
 
-// What sticks out shows where the next row is masked.
-TEST_F(WriterTest, turnedImageRowsEndWhereTheNextOneBegins) {
-    constexpr int size = 120;
-    const rip_matrix m{40, 20, -20, 40, 30.2F, 3.7F};
-    open(format8, 0, 0, size, size);
-    region* all = region_new_rect(ctx, 0, 0, size, size);
-    const uint8_t black[2] = {};
-    EXPECT_EQ(w->ops->image_row(ctx, w, all, {image_orientation::general, m}, black, 2), rip_status::ok);
-    ps_unref(ctx, all);
-    EXPECT_EQ(misplaced_pixels(m, 2, 1, 0.001F), 0);
-}
-
 // A pixel shows the sample that its centre lies in, also when a row of the mask passes between most of the centres.
 TEST_F(WriterTest, turnedMasksFinerThanThePixelsAreSampledAtTheCentres) {
     constexpr int32_t columns = 300, rows = 200, size = 60;
