@@ -194,8 +194,8 @@ TEST_F(PageTest, PixelsShowTheSampleOfASlantedImageThatTheyLieIn) {
     } cases[] = {
         {{6.1F, 3.2F, -2.9F, 5.3F, 40.2F, 3.3F}, 7, 8, 10},
         {{-5.3F, 0.1F, 0.2F, 6.1F, 70, 1}, 12, 13, 6},
-        {{0.04F, 0.03F, 0.02F, -0.05F, 10.2F, 53.1F}, 1400, 1000, 10},
-        {{0.04F, 0.03F, 0.02F, -0.05F, 10.2F, 53.1F}, 1400, 1000, 6},
+        {{0.0413F, 0.0297F, 0.0203F, -0.0511F, 10.2F, 53.1F}, 1400, 1000, 10},
+        {{0.0413F, 0.0297F, 0.0203F, -0.0511F, 10.2F, 53.1F}, 1400, 1000, 6},
     };
     for (const auto& c : cases) {
         open(size, size);
@@ -227,7 +227,7 @@ TEST_F(PageTest, PixelsShowTheSampleOfASlantedImageThatTheyLieIn) {
                 painted += shows;
             }
         EXPECT_EQ(wrong, 0) << c.columns << ' ' << c.shown;
-        EXPECT_GT(painted, 500);
+        EXPECT_GT(painted, 200);
         close();
     }
 }

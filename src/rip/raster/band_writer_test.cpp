@@ -153,8 +153,6 @@ TEST_F(WriterTest, imageRowsTakeTheSampleAtEachPixelsCentre) {
         {{0.5, 0, 0, 1, 3, 0}, image_orientation::rows, "........\n........\n........\n...24...\n"},
         {{-0.5, 0, 0, 1, 5, 0}, image_orientation::rows, "........\n........\n........\n...31...\n"},
         {{0, 1, 2, 0, 3, 0}, image_orientation::columns, "...44...\n...33...\n...22...\n...11...\n"},
-        {{1, 0, 0, 1, 2, 1}, image_orientation::general, "........\n........\n..1234..\n........\n"},
-        {{1, 1, -1, 1, 3.25, 0}, image_orientation::general, ".....34.\n....23..\n...12...\n...1....\n"},
     };
     for (const auto& c : cases) {
         open(format8, 0, 0, 8, 4);

@@ -9,7 +9,6 @@
 namespace rip {
 
 void slanted_image::begin(const image_record& image) {
-    source = image;
     begin_column = image.origin.column;
     end_column = begin_column + image.width0;
     end_row = image.origin.row + image.height0;
@@ -18,8 +17,7 @@ void slanted_image::begin(const image_record& image) {
 }
 
 void slanted_image::begin_rows(const image_record& image, const region& clip) {
-    constexpr size_t most_bytes = 1 << 20; // They should stay in the processor's cache.
-    const auto most_samples = static_cast<int32_t>(most_bytes / pixel_bytes);
+    constexpr double most_bytes = 1 << 20; // They should stay in the processor's cache.
     source = image;
     first.row = image.row_place().first.row;
     samples_kept = 0;
@@ -31,7 +29,7 @@ void slanted_image::begin_rows(const image_record& image, const region& clip) {
                                end_column - begin_column, most_rows);
         first.column = begin_column + from;
         columns = end - from;
-        if (most_rows == 1 || columns <= most_samples / most_rows)
+        if (most_rows == 1 || static_cast<double>(most_rows) * columns * static_cast<double>(pixel_bytes) <= most_bytes)
             break;
     }
     const size_t count = static_cast<size_t>(most_rows) * static_cast<size_t>(columns);

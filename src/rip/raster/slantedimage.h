@@ -7,7 +7,6 @@
 #include "rip/raster/image_rows.h"
 
 #include <cstdint>
-#include <span>
 #include <vector>
 
 namespace rip {
@@ -18,10 +17,10 @@ public:
     const image_record& record() const { return source; }
     // Keeps the row of a data call, or the part of it that a mask shows. Rows come in their order.
     void keep(const image_record& image, const region& clip);
-    // Unless it is true, the rows that are kept must be painted first.
+    // If not, the rows that are kept must be painted first.
     bool has_room_for(const image_record& image) const { return is_empty() || place_of(image) < most_rows; }
     bool is_empty() const { return rows == 0; }
-    // True if the whole image has come, or all that was left of it.
+    // True if the last row is there, and no mask hides any sample that is kept.
     bool is_complete() const { return rows > 0 && first.row + rows == end_row && !has_holes(); }
 
     // Calls paint(image_record&) for each run of pixels that show the kept rows, and forgets these.
@@ -47,7 +46,7 @@ private:
     bool find_run(int32_t& from, int32_t& end) const;
     image_record upright_run(int32_t y, int32_t from, int32_t end);
 
-    image_record source;
+    image_record source{};
     int32_t begin_column = 0, end_column = 0, end_row = 0; // of the delivered part, in the whole image
 
     sample_position first; // of the kept rows, in the whole image
