@@ -25,7 +25,7 @@ struct PageTest : GraphicsTest {
         page->plate_order = {"Gray"_n};
         page->process_models = model_gray;
         for (rip_path** path : {&page->device_rect, &page->imaging_clip})
-            *path = path_seg_alloc(ctx, 0, 0, static_cast<float>(width), static_cast<float>(height));
+            *path = path_seg_alloc(ctx, 0, 0, static_cast<float>(width), static_cast<float>(height)).release();
         static constexpr output_callbacks none;
         ASSERT_EQ(pd_output_install(ctx, none, nullptr, nullptr), rip_status::ok);
         plane_format planes[] = {{0x04001022, {}, nullptr, 0, 0}};
@@ -67,10 +67,11 @@ struct PageTest : GraphicsTest {
         image.mask_height = image.mask_height0 = static_cast<int32_t>(mask.size());
         image.matrix = matrix;
         image.orientation = matrix.b == 0 ? image_orientation::rows : image_orientation::general;
+        ps_owner<rip_path*> outline;
         ASSERT_EQ(path_make_rect(ctx, image.matrix, 0, 0, static_cast<float>(image.width),
-                                 static_cast<float>(image.height), image.outline),
+                                 static_cast<float>(image.height), outline),
                   rip_status::ok);
-        const ps_holder held(ctx, image.outline);
+        image.outline = outline;
         dev_node* node = ctx->gs->device_chain;
         if (!mask.empty())
             ASSERT_EQ(dev_push_before(ctx, dev_find_class(ctx, "@mask"), node), rip_status::ok);
