@@ -188,6 +188,7 @@ rip_status dist_extgstate_sync(dist_content& content, dist_paint paint) {
     RETURN_IF_FAILED(emit_ext_state(content, std::move(dict)));
     mtx_invert(mask_place, rip_matrix(mask_place));
     dist_emit_concat_matrix(content, mask_place);
+    wanted.mask_is_fresh = sets_mask || (wanted.mask_is_fresh && wanted.transparency.soft_mask);
     content.emitted.ext = wanted;
     return rip_status::ok;
 }
