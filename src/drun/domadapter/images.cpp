@@ -174,6 +174,7 @@ struct CImageParts {
         height = area.y1 - area.y0;
         if (width < 1 || height < 1 || !(area.width > 0) || !(area.height > 0))
             return false;
+        image.pixel_count = int64_t{width} * height;
         const double sx = viewport.width / area.width, sy = viewport.height / area.height;
         const Matrix fromSamples{
             sx, 0, 0, sy, viewport.x - (area.x - area.x0) * sx, viewport.y - (area.y - area.y0) * sy};

@@ -311,7 +311,7 @@ rip_status gs_set_colour_space(rip_context* ctx, ps_value space, uint32_t code) 
         colour.icc_index = -1;
     constexpr uint32_t cached = cspace_cie | cspace_separation | cspace_indexed | cspace_devicen;
     if ((colour.flags | code) & cached)
-        gs->params->valid &= 0xFFBFF000;
+        gs->params->valid &= ~colour_space_tables;
     const ps_value old = colour.space;
     colour.space = held.release();
     colour.colorant = ps_null;

@@ -507,10 +507,7 @@ rip_status manager_image_begin(rip_context* ctx, image_record* image, dev_node* 
     manager.image.open = false;
     if (image->kind == image_kind::stencil || !image->colour)
         return in_converted_colour(ctx, node, [&] { return send_image_begin(ctx, image, node->next); });
-    if (const rip_status status = manager.begin_samples(ctx, *image->colour, image->intent, image->bits,
-                                                        int64_t{image->width0} * image->height0);
-        failed(status))
-        return status;
+    RETURN_IF_FAILED(manager.begin_samples(ctx, *image->colour, image->intent, image->bits, image->pixel_count));
     if (!manager.image.open)
         return send_image_begin(ctx, image, node->next);
     manager.keep_gray(ctx);

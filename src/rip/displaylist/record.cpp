@@ -599,8 +599,8 @@ void dl_follow_groups(rip_context* ctx, display_list* list, const control_reques
     s.covered.push_back(s.covered.empty() ? nothing : s.covered.back());
     if (!tr_begins_apart(request))
         return;
-    if (begun->flags & tr_group_knockout ||
-        !s.is_page) // Its own marks don't mix, or nobody knows what lies beneath a form.
+    // The marks of a knockout group don't mix, and nobody knows what lies beneath a form.
+    if (begun->flags & tr_group_knockout || !s.is_page)
         s.covered.back() = everything;
     else if (!(begun->flags & tr_group_of_page))
         s.covered.back() = list->box;

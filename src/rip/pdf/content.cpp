@@ -780,6 +780,7 @@ private:
     pdf_exec_state& state;
     pdf_document& doc;
 };
+
 // The local area of an "@PDFfileexec" frame.
 struct content_frame {
     rip_context* ctx;
