@@ -77,6 +77,7 @@ struct image_record {
     sample_position origin, mask_origin; // where the visible part begins, in samples and in mask bits
     int32_t width, height;               // the visible part; it is reset to width0 and height0 before every row
     int32_t width0, height0;
+    int64_t pixel_count;             // of the whole image, whichever part is visible; 0 if it is another in each band
     int32_t mask_width, mask_height; // A stencil has its size here too.
     int32_t mask_width0, mask_height0;
     rip_path* outline;                   // (0, 0, width, height) in device space, with its region
@@ -171,12 +172,13 @@ image_window image_visible_part(rip_context* ctx, const rip_matrix& matrix, int3
 // The same for a rendered page: the part covers the same pixels inside the clip as the whole image does.
 image_window image_rendered_part(rip_context* ctx, const image_record& image, int32_t width, int32_t height,
                                  int32_t margin, bool has_mask);
-// Finds the columns of an image row that the clip may show, counted from the first one that was delivered. A band gets
-// every row of an image that doesn't lie along its own rows, but shows few of its columns.
+// Finds the columns of an image row, or of several rows from there on, that the clip may show, counted from the first
+// one that was delivered. A band gets every row of an image that doesn't lie along its own rows, but shows few of its
+// columns.
 struct image_columns {
     int32_t first = 0, end = 0;
 };
-image_columns image_seen_columns(const device_box& clip, const image_row_place& place, int32_t count);
+image_columns image_seen_columns(const device_box& clip, const image_row_place& place, int32_t count, int32_t rows = 1);
 image_columns image_seen_columns(rip_context* ctx, const image_row_place& place, int32_t count);
 
 // Returns the matrix for samples whose columns and rows are counted from `first`.

@@ -177,6 +177,7 @@ public:
             request.output_count = 0;
             if (failed(rip_pdf_security_decrypt(ctx, request)))
                 return fail(ctx, "Bad encrypted data");
+            cut_short = request.cut_short;
             if (request.output_count > 0) {
                 made = std::min(static_cast<size_t>(request.output_count), room.size());
                 return file_step::ready;
@@ -185,14 +186,7 @@ public:
     }
 
     file_step close(rip_context* ctx, bool abandon) override {
-        // The host ends what it began.
-        if (request.decryptor) {
-            request.input = nullptr;
-            request.output = nullptr;
-            request.input_count = request.output_count = request.output_room = 0;
-            request.more_input = false;
-            (void)rip_pdf_security_decrypt(ctx, request);
-        }
+        request.decryptor.reset();
         request.more_input = request.host_pending = false;
         return decode_filter::close(ctx, abandon);
     }

@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <list>
+#include <memory>
 #include <span>
 #include <string_view>
 #include <unordered_map>
@@ -20,6 +21,7 @@
 
 namespace rip {
 
+struct crypt_state; // securityhandler.cpp
 struct dev_class;
 struct pdf_document;
 struct ps_file;
@@ -49,8 +51,7 @@ struct pdf_security {
     std::vector<uint8_t> password;
     // The record holds a reference to the certificate that the public-key handler needs.
     ps_value certificate;
-    // This is the private state of the security handler.
-    void* handler;
+    std::shared_ptr<const crypt_state> handler; // Null until the file has been opened with its password or certificate.
 };
 
 // The decoded object streams, most recently used first. They lie in plain memory, so `restore` doesn't touch them.
@@ -63,6 +64,9 @@ struct pdf_stream_cache {
 
         // Returns what lies between the beginnings of an object and of the next one.
         std::string_view text_of(size_t index) const;
+        int64_t memory() const {
+            return static_cast<int64_t>(data.size() + starts.size() * (sizeof starts[0] + sizeof numbers[0]));
+        }
     };
     std::list<entry> entries;     // The one that was used last comes first.
     std::vector<int32_t> loading; // These streams are being read; asking for one again is a loop.
