@@ -103,8 +103,8 @@ inline colour_grid::sums colour_grid::interpolate(const std::array<position, N>&
 }
 
 // Where results reach the end of their range they stop changing, so there is a bend within the cell. Shortly before the
-// dark end, the curves of most RGB spaces are steep. Other bends in the large cells of four channels show in the
-// middles of the diagonals, which are then far from each other. Only such a cell's own middle is worked out.
+// dark end, the curves of most RGB spaces are steep. Other bends show in the middles of the diagonals, which are then
+// far from each other. The large cells of four channels are seldom as even as that, so their own middle decides.
 template<size_t N> colour_grid::cell colour_grid::look_into(size_t base) const {
     constexpr int lowest = 128, highest = 65408, visible = (N == 3 ? 5 : 1) * 256, tolerance = 192;
     constexpr int dark = 16 * 256, steep = 24 * 256;
@@ -131,8 +131,10 @@ template<size_t N> colour_grid::cell colour_grid::look_into(size_t base) const {
             return cell::rough;
         may_bend |= high_middle - low_middle > tolerance;
     }
-    if (N == 3 || !may_bend)
+    if (!may_bend)
         return cell::smooth;
+    if (N == 3)
+        return cell::rough;
     std::array<position, N> middle;
     samples from{};
     for (size_t i = 0; i < N; ++i) {

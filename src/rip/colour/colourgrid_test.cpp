@@ -10,13 +10,14 @@
 namespace rip {
 namespace {
 
-constexpr int32_t outputs = 3;
+constexpr int32_t outputs = 4;
 
-// Smooth colours that leave the destination's range at a slant, so that cells are cut by the edge.
+// Colours that leave the destination's range at a slant, so that cells are cut by the edge. The last one has a bend
+// amid its range.
 colour_grid::samples convert(const colour_grid::samples& from) {
     const auto part = [&](size_t i) { return from[i] / 65535.0; };
     const double values[] = {1.3 * part(0) - 0.3 * part(1), part(1) * part(1) * (1 - 0.5 * part(3)),
-                             1.2 * part(2) + 0.2 * part(0) - 0.1};
+                             1.2 * part(2) + 0.2 * part(0) - 0.1, 0.2 + std::abs(part(0) + part(1) - 1)};
     colour_grid::samples to{};
     for (size_t i = 0; i < outputs; ++i)
         to[i] = static_cast<uint16_t>(std::lround(65535 * std::clamp(values[i], 0.0, 1.0)));
