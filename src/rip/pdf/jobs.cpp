@@ -229,14 +229,11 @@ private:
     }
 
     void find_transparency(pdf_document& doc) {
-        static constexpr const char* names[] = {"@transparencyfront", "@transparencyfront2", "@transparency"};
-        std::array<const dev_class*, 3> found{};
-        for (size_t i = 0; i < found.size(); ++i) {
-            found[i] = &dev_find_class(ctx, names[i]);
-            if (found[i]->is("@null"))
-                return;
-        }
-        doc.transparency_devices = found;
+        const pdf_transparency_devices found{&dev_find_class(ctx, "@transparencyfront"),
+                                             &dev_find_class(ctx, "@transparencyfront2"),
+                                             &dev_find_class(ctx, "@transparency")};
+        if (!found.front->is("@null") && !found.in_front_of_list->is("@null") && !found.compositor->is("@null"))
+            doc.transparency_devices = found;
     }
 
     rip_status read_optional_content(pdf_document& doc, ps_value root) {
