@@ -92,7 +92,7 @@ bool CPathConverter::findRectangle(CDOMRectPathGeometryData& rect) const {
 
 void keepForPage(rip::rip_context* ctx, uint64_t bytes) {
     if (!rip::mem_keep(ctx, bytes))
-        throwError(errTooMuchWork, "a few bytes unpack without end");
+        throwError(errTooMuchWork, "a few bytes would fill the memory");
 }
 
 CPath CPathConverter::convert(IEDLClassFactory* factory, const Matrix& transform) {

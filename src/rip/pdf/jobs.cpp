@@ -404,7 +404,8 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
     state->resources = resources;
     state->parent = nullptr;
     ctx->pdf->cycles = 0;
-    pd_begin_work(ctx, file_length(ctx, ps_as_file(doc->file)));
+    const int64_t source_size = ctx->original_size ? ctx->original_size : file_length(ctx, ps_as_file(doc->file));
+    pd_begin_work(ctx, source_size);
     state->flags |= request.flags;
     state->fdf = ps_share(ctx, request.fdf);
     state->user_unit = unit;
@@ -415,7 +416,7 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
         ps_pop_frame(ctx);
         return status;
     }
-    mem_begin_source(ctx, ps_file_length(ctx, ps_as_file(doc->file)) + ps_file_tell(ps_as_file(doc->file)));
+    mem_begin_source(ctx, source_size);
     ps_pop(ctx, 2);
     return rip_status::again;
 }
