@@ -33,11 +33,10 @@ struct Fixture : GraphicsTest {
 
     void convert(benchmark::State& state, fill_rule rule, int64_t segments) {
         for (auto _ : state) {
-            region* r = nullptr;
+            ps_owner<region*> r;
             if (path_to_region(ctx, ctx->gs->path, rule, page, nullptr, r) != rip_status::ok)
                 state.SkipWithError("no region");
-            benchmark::DoNotOptimize(r);
-            ps_unref(ctx, r);
+            benchmark::DoNotOptimize(r.get());
         }
         state.SetItemsProcessed(state.iterations() * segments);
     }

@@ -812,6 +812,32 @@ TEST_F(PDFOutputPaint, aSoftMaskHoldsAfterAGroupInAllReaders) {
             << reader;
 }
 
+// One of them draws the groups of a soft mask through the mask before it.
+TEST_F(PDFOutputPaint, softMasksWithGroupsFollowEachOtherInAllReaders) {
+    const std::string group = "/Group << /S /Transparency /I true >> ";
+    const PDFFile written = write(open(
+        {"/Left gs 0 0 4 2 re f /Right gs 4 0 4 2 re f",
+         "/ExtGState << /Left << /SMask << /S /Alpha /G 5 0 R >> >> /Right << /SMask << /S /Alpha /G 6 0 R >> >> >>",
+         {form(group, "0 0 4 2 re f"), form(group + "/Resources << /XObject << /F 7 0 R >> >>", "/F Do"),
+          form(group, "4 0 4 2 re f")}}));
+    for (const char* reader :
+         {"pdftoppm -r 72 -gray $F", "mutool draw -q -r 72 -F pgm -o - $F", "gs -q -r72 -sDEVICE=pgmraw -o - $F"})
+        EXPECT_EQ(written.run(std::string(reader) + " 2>/dev/null | pamsumm -max -brief"), "0\n") << reader;
+}
+
+// Each image is placed in a level of its own, and one of the readers would forget the mask at the end of the first.
+TEST_F(PDFOutputPaint, imagesShareASoftMaskInAllReaders) {
+    const PDFFile written =
+        write(open({"/Left gs 8 0 0 1 0 0 cm /Black Do 1 0 0 1 0 1 cm /Black Do",
+                    "/ExtGState << /Left << /SMask << /S /Alpha /G 5 0 R >> >> >> /XObject << /Black 6 0 R >> ",
+                    {form("/Group << /S /Transparency /I true >> ", "0 0 4 2 re f"),
+                     image("/Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray", std::string(1, '\0'))}}));
+    for (const char* reader :
+         {"pdftoppm -r 360 -gray $F", "mutool draw -q -r 360 -F pgm -o - $F", "gs -q -r360 -sDEVICE=pgmraw -o - $F"})
+        EXPECT_NEAR(std::stod(written.run(std::string(reader) + " 2>/dev/null | pamsumm -mean -brief")), 127, 3)
+            << reader;
+}
+
 // Within a group, one of them applies the transfer function of a soft mask to the next one, too.
 TEST_F(PDFOutputPaint, aTransferFunctionEndsWithItsMaskInAllReaders) {
     const std::string group = "/Group << /S /Transparency /I true >> ";

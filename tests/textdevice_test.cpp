@@ -138,8 +138,7 @@ TEST_F(TextDevice, copiesOfAFontShareItsProgram) {
 
 // Returns the outline of a glyph as it is fitted to pixels.
 auto fitted(rip_context* ctx, face_program& face, uint32_t glyph) {
-    rip_path* path = path_new(ctx, 32);
-    const ps_holder held(ctx, path);
+    const ps_owner path = path_new(ctx, 32);
     const float scale = 17 / face.units_per_em();
     outline_builder out(ctx, path, {scale, 0, 0, scale, 0, 0});
     out.for_pixels = true;

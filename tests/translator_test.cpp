@@ -588,6 +588,28 @@ TEST(TranslatorFonts, strokedLettersStayText) {
         EXPECT_PRED_FORMAT2(IsSubstring, "(AB)T\n", program);
         expectAlike(drawnByUs(program), drawnByUs(job), font.c_str());
     }
+    const std::string job = trueTypeFont() + R"(
+        /Outlined /SerifCID /CIDFont findresource dup length 3 add dict copy dup /FID undef dup /PaintType 2 put
+        dup /StrokeWidth 0.04 put /CIDFont defineresource pop
+        /Own /Identity-H [/Outlined] composefont 50 scalefont setfont 9 50 moveto <00010002> show showpage)";
+    for (const std::string options : {"level3", "level3;type42", "level3;type42;streamable"}) {
+        const std::string program = translate(options, job);
+        EXPECT_PRED_FORMAT2(IsSubstring, "<00010002>T\n", program);
+        expectAlike(drawnByUs(program), drawnByUs(job), options.c_str());
+    }
+}
+
+TEST(TranslatorFonts, drawnLettersInAPatternStayText) {
+    const std::string job = R"(
+        /Box << /FontType 3 /FontMatrix [0.1 0 0 0.1 0 0] /FontBBox [0 0 9 9] /Encoding StandardEncoding
+                /BuildChar { pop pop 10 0 0 0 9 9 setcachedevice 1 1 7 7 rectfill } >> definefont 29 scalefont setfont
+        << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 9 9] /XStep 13 /YStep 11
+           /PaintProc { pop 1 0 0 setrgbcolor 0 0 5 9 rectfill 0 0 1 setrgbcolor 5 0 4 9 rectfill } >>
+        matrix makepattern setpattern 9 50 moveto (AB) show showpage)";
+    const std::string program = translate("level2", job);
+    EXPECT_PRED_FORMAT2(IsSubstring, "(AB)T\n", program);
+    expectAlike(drawnByUs(program), drawnByUs(job), "our interpreter");
+    expectAlike(drawnByGhostscript(program), drawnByUs(job), "Ghostscript");
 }
 
 TEST(TranslatorFonts, tellOfGlyphsThatAreDrawnInPlace) {

@@ -53,7 +53,6 @@ public:
     void throwIfCutShort() const;
     // Keeps what the engine has written so far out of the next error's text.
     void forgetMessages() { m_messages.clear(); }
-    // Returns the number of the last error that the engine reported, or 0 when there was none.
 
     // OutputDevice names these buffers by their place. They are lent until the next call.
     void lendBuffers(std::vector<uint8_t*> buffers) { m_buffers = std::move(buffers); }

@@ -193,7 +193,7 @@ private:
         const Matrix toPixels =
             concat(grid.fromMask, Matrix{scale, 0, 0, scale, -grid.area.x * scale, -grid.area.y * scale});
         const uint32_t width = pixels(grid.area.width), height = pixels(grid.area.height);
-        shared_ptr<IDOMImage>& image = m_pictures[{&mask, roundMatrix(toPixels), width, height}];
+        shared_ptr<IDOMImage>& image = m_pictures[{Brush(&mask), roundMatrix(toPixels), width, height}];
         if (!image)
             image = renderMask(mask, toPixels, width, height);
         Matrix toMask;
@@ -248,9 +248,8 @@ private:
     int32_t m_resolution = 150;
     std::map<const IDOMBrush*, uint32_t> m_marks; // how many of the page's marks each soft mask hides
     // Maps and plots place a symbol with a mask by the thousand, and it looks the same everywhere. The keys are the
-    // mask and how it lies on the picture's pixels.
-    std::map<std::tuple<const IDOMBrush*, std::array<int64_t, 6>, uint32_t, uint32_t>, shared_ptr<IDOMImage>>
-        m_pictures;
+    // mask, which is kept so that no other gets its address, and how it lies on the picture's pixels.
+    std::map<std::tuple<Brush, std::array<int64_t, 6>, uint32_t, uint32_t>, shared_ptr<IDOMImage>> m_pictures;
 };
 
 } // namespace

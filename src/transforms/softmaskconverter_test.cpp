@@ -60,8 +60,7 @@ TEST_F(SoftMaskConverter, aMaskThatIsOneImageKeepsItsPixels) {
     EXPECT_EQ(getWidthOfMask(*page), 3u);
 }
 
-// Thousands of small marks with masks of their own would otherwise take a picture of the page each.
-// Maps and plots place them by the thousand.
+// Maps and plots place such symbols by the thousand. A picture for each would take too long.
 TEST_F(SoftMaskConverter, symbolsWithAMaskShareItsPicture) {
     const std::string box = "/Subtype/Form/BBox[0 0 20 20]";
     const shared_ptr<IPage> page =

@@ -97,7 +97,7 @@ public:
         return group;
     }
 
-    // The state's extra is set while the innermost group is a knockout group.
+    // The state has a note while the innermost group is a knockout group.
     Node transformFixedPage(Ref<IDOMFixedPage> page, bool& changed, bool descend, const State& state) override {
         return CTransformCommon::transformFixedPage(page, changed, descend, within(page->getPageGroup(), state));
     }

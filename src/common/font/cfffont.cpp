@@ -116,13 +116,14 @@ void putNumber(CEDLString& out, double value) {
         out += char(nibbles[i] << 4 | nibbles[i + 1]);
 }
 
-// Other entries, such as those of multiple masters, are dropped: strict readers refuse a font that has them.
+// Other entries, such as those of multiple masters, are dropped: OTS 8.2, with which browsers check their fonts,
+// refuses a font that has them.
 bool isKnownKey(uint16_t key) {
     return key <= eCFFnominalWidthX || (key >= eCFFCopyright && key <= eCFFForceBold) ||
            (key >= eCFFLanguageGroup && key <= eCFFPostScript) || (key >= eCFFROS && key <= eCFFFontName);
 }
 
-// Strict readers also refuse a font whose boxes or matrices lack numbers.
+// FreeType 2.12 refuses a font whose boxes or matrices lack numbers.
 bool hasItsOperands(uint16_t key, size_t count) {
     return key == eCFFFontBBox ? count == 4 : key != eCFFFontMatrix || count == 6;
 }
@@ -602,7 +603,7 @@ bool CCFFFont::pushFontMatrixToFDs() {
 
 bool CCFFFont::normaliseTopDict(bool dropFontMatrix) {
     bool changed = dropFontMatrix && dict(topDict).erase(eCFFFontMatrix);
-    // Some makers copy the entries of the whole font into its parts, where strict readers refuse them.
+    // Some makers copy the entries of the whole font into its parts, where OTS 8.2 refuses them.
     for (Part& font : m_fonts)
         changed |=
             std::erase_if(font.dict, [](const auto& e) { return e.first >= eCFFROS && e.first <= eCFFFDSelect; }) > 0;

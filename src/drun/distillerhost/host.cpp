@@ -271,8 +271,8 @@ void CDistillerHost::rethrowFailure() {
         std::rethrow_exception(std::exchange(m_failure, nullptr));
 }
 
-rip_status CDistillerHost::object_value(rip::dist_state&, const void* object, dist_value& result) {
-    auto* given = const_cast<IRCObject*>(static_cast<const IRCObject*>(object));
+rip_status CDistillerHost::object_value(rip::dist_state&, rip::sdk_object& object, dist_value& result) {
+    IRCObject* given = fromEngine(&object);
     return guarded([&] {
         if (const auto* layers = dynamic_cast<IOptionalContentDetails*>(given))
             result = convertLayers(*layers);
@@ -282,12 +282,12 @@ rip_status CDistillerHost::object_value(rip::dist_state&, const void* object, di
 }
 
 rip_status CDistillerHost::operand_value(rip::dist_state& state, rip::ps_value operand, dist_value& result) {
-    const IRCObject* object = getSDKObject(operand);
-    return object ? object_value(state, object, result) : rip_status::typecheck;
+    IRCObject* object = getSDKObject(operand);
+    return object ? object_value(state, *toEngine(object), result) : rip_status::typecheck;
 }
 
-rip_status CDistillerHost::marked_content(const void* details, rip::dist_marked_content& result) {
-    const auto* given = static_cast<const IRCObject*>(details);
+rip_status CDistillerHost::marked_content(rip::sdk_object& details, rip::dist_marked_content& result) {
+    const IRCObject* given = fromEngine(&details);
     return guarded([&] {
         if (const auto* marks = dynamic_cast<const IMarkedContentDetails*>(given)) {
             result = {marks->getTag(), convert(marks->getProperties()), marks->isPoint()};

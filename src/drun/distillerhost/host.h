@@ -47,9 +47,9 @@ public:
     // Throws what the SDK threw while the engine was asking, if it did.
     void rethrowFailure();
 
-    rip::rip_status object_value(rip::dist_state& state, const void* object, rip::dist_value& result) override;
+    rip::rip_status object_value(rip::dist_state& state, rip::sdk_object& object, rip::dist_value& result) override;
     rip::rip_status operand_value(rip::dist_state& state, rip::ps_value operand, rip::dist_value& result) override;
-    rip::rip_status marked_content(const void* details, rip::dist_marked_content& result) override;
+    rip::rip_status marked_content(rip::sdk_object& details, rip::dist_marked_content& result) override;
     void object_replaced(const rip::dist_host_reference& reference, rip::dist_object& form) override;
     int32_t new_object_number() override;
 

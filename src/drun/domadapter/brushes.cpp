@@ -1,4 +1,3 @@
-// What marks are painted with: brushes, colours, and colour spaces as the engine has them.
 #include "drun/domadapter/brushes.h"
 
 #include "controller/losses.h"
@@ -135,9 +134,8 @@ shared_ptr<IDOMBrush> CBrushes::singleCellOf(const rip_path& outline, IDOMTiling
 
 // Many small shapes may each show a part of one large picture. Printers draw a pattern once for all of them.
 bool CBrushes::liesInTile(const rip_path& outline, const Rect& tile, const Matrix& toUserSpace) const {
-    rip_path* const area =
+    const ps_owner area =
         m_space.makePath(*IDOMPathGeometry::createFromRect(m_page.factory, tile, true, toUserSpace), true);
-    const ps_holder held(m_ctx, area);
     const auto sizeOf = [](const device_box& box) { return double{box.x1 - box.x0} * (box.y1 - box.y0); };
     return area && sizeOf(outline.box) >= sizeOf(area->box) / 2 && quad_encloses(*area, outline);
 }

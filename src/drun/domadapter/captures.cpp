@@ -53,11 +53,11 @@ dist_form* CCaptures::beginCapture(ps_dict* entries, const Rect& box, const Matr
     // The reader clips to the box; this clip only tells which marks can't be seen.
     const Rect seen = mapped(given, toMatrix(toDevice));
     const auto edge = [&](double v) { return static_cast<float>(std::clamp(v, -farthest, farthest)); };
-    rip_path* clip =
+    ps_owner clip =
         path_seg_alloc(m_ctx, edge(seen.x), edge(seen.y), edge(seen.x + seen.width), edge(seen.y + seen.height));
     if (!clip)
         throw CEngineFailure{rip_status::VMerror};
-    check(dev_push_display_list(m_ctx, "@formdisplaylist", clip, false, toDevice));
+    check(dev_push_display_list(m_ctx, "@formdisplaylist", std::move(clip), false, toDevice));
     check(dev_ask<control::form_list_begin>(m_ctx, form));
     COutputState::CCapture capture{nullptr, toDevice};
     if (dev_ask<control::adapter_form>(m_ctx, capture.form) != rip_status::handled)
@@ -81,7 +81,7 @@ CPaintTask CCaptures::endCapture(bool place) {
     ps_unref(m_ctx, list);
     co_await engine(gs_restore_to(m_ctx, nullptr, saved_kind::recording));
     // The stream around the form has kept its own.
-    m_page.sentTransparency.reserved = 0xFF;
+    m_page.sentTransparency.reset();
     m_page.blackPointCompensation = eBPCNone;
     if (place)
         co_await placeCapture(capture.form, capture.toDevice);

@@ -79,14 +79,11 @@ bool CCompositing::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
         const auto spread = static_cast<IDOMLinearGradientBrush&>(brush).getSpreadMethod();
         return spread == IDOMGradientBrush::eReflect || spread == IDOMGradientBrush::eRepeat;
     }
-    case eVisualBrush:
-        // Its marks may overlap, and would show through each other. But where a soft mask contains groups, Ghostscript
-        // 10.0 applies the mask before it, too, and marks fade or vanish.
-        return !m_around.softMaskDepth || m_brushes.hasTranslucentCell(brush);
+    case eVisualBrush: // Its marks may overlap, and would show through each other.
+        return true;
     case eTilingPatternBrush: // pdftocairo 22.12 paints the masked images of a cell without the pattern's opacity.
         return !fillsPath || m_brushes.hasTranslucentCell(brush) ||
-               (!m_around.softMaskDepth &&
-                m_brushes.hasMaskedImage(static_cast<IDOMTilingPatternBrush&>(brush).getVisual()));
+               m_brushes.hasMaskedImage(static_cast<IDOMTilingPatternBrush&>(brush).getVisual());
     default:
         return false;
     }
@@ -143,7 +140,7 @@ bool CCompositing::showsOtherInks(IDOMNode& group, IDOMColorSpace& space) {
 // band.
 CPaintTask CCompositing::blendIn(const shared_ptr<IDOMColorSpace>& space, tr_group_params& group, IDOMNode& content) {
     co_await m_colors.setColorSpace(space);
-    group.space = static_cast<int32_t>(state().colour.flags & 0xFF);
+    group.space = static_cast<int32_t>(state().colour.flags & cspace_final);
     group.profile = state().colour.icc_index;
     if (!m_page.pageHasTransparency || m_page.output || !m_page.targetSpace)
         co_return;
@@ -171,7 +168,7 @@ CPaintTask CCompositing::endDrawnGroup(bool softMask) {
     m_openGroups.pop_back();
     co_await engine(dev_ask<control::group_end>(m_ctx, mask));
 
-    m_page.sentTransparency.reserved = 0xFF; // the engine has gone back to what was in force before the group
+    m_page.sentTransparency.reset(); // The engine has gone back to what was in force before the group.
 }
 
 CPaintTask CCompositing::abandonGroups(size_t left) {

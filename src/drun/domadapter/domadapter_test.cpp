@@ -1001,7 +1001,7 @@ TEST_F(DOMAdapterTest, bitmapGlyphsAreKnownByWhatTheyLookLike) {
     domadapter::CMaskGlyphs glyphs(factory);
     const std::optional<uint32_t> first = glyphs.findNumber(*fontOf(5, 0xC4, 0), 5);
     ASSERT_TRUE(first);
-    EXPECT_EQ(glyphs.getOutline(*first).corner_count(), 8u); // two rectangles
+    EXPECT_EQ(glyphs.getOutline(*first).get_corners().size(), 8u); // two rectangles
     EXPECT_EQ(glyphs.findNumber(*fontOf(9, 0xC4, 0), 9), first);
     EXPECT_NE(glyphs.findNumber(*fontOf(5, 0xC6, 0), 5), first);
     EXPECT_NE(glyphs.findNumber(*fontOf(5, 0xC4, 1), 5), first);

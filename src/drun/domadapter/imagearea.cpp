@@ -3,9 +3,9 @@
 #include "common/libpack/imagecodec.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/paint/domimagebrush.h"
 #include "dom/resources/domiccprofile.h"
 #include "dom/resources/domimage.h"
-#include "dom/paint/domimagebrush.h"
 #include "dom/resources/domimagefilter.h"
 
 #include <algorithm>

@@ -81,9 +81,9 @@ template<class F> void CRowReader::read(F&& call) {
     }
 }
 
-CSampleWriter::CSampleWriter(CPageContext& page, IImageFrame& picture, eRenderingIntent intent)
+CSampleWriter::CSampleWriter(CPageContext& page, IImageFrame& picture)
     : m_space(picture.getColorSpace()), m_source(m_space), m_bits(picture.getBitsPerComponent()),
-      m_components(m_space->getNumComponents()), m_intent(intent),
+      m_components(m_space->getNumComponents()),
       m_fewPixels(uint64_t(picture.getWidth()) * picture.getHeight() < fewestPixelsForTables) {
     if (m_source->getColorSpaceType() == eColorSpaceIndexed && page.output && m_bits <= 8) {
         keepIndices(static_cast<const IDOMColorSpaceIndexed&>(*m_source));
@@ -112,7 +112,7 @@ void CSampleWriter::applyThreshold(IEDLClassFactory* factory, int32_t threshold)
     const double step = m_source->getColorSpaceType() == eColorSpaceIndexed ? 1 : 1 / 255.0;
     for (int sample = 0; sample < 256; ++sample) {
         const shared_ptr<IDOMColor> color = IDOMColor::createOneComponent(factory, m_source, 1, sample * step);
-        color->convertToColorSpace(m_space, m_intent, eBPCDefault, factory);
+        color->convertToColorSpace(m_space, eIntentRelativeColorimetric, eBPCDefault, factory);
         m_table.push_back(std::lround(color->getComponentValue(0) * 255) >= threshold ? 255 : 0);
     }
 }
@@ -157,8 +157,8 @@ void CSampleWriter::write(const CRowReader& row, size_t first, size_t count, std
                 *to++ = static_cast<uint8_t>(row.sample(first + i, c) * 255 / most);
     }
     if (m_manager)
-        m_manager->convertSamples(static_cast<int32_t>(count), false, m_source, m_space, m_intent, eBPCDefault,
-                                  narrow.data(), out.data(), 8, 8, m_fewPixels);
+        m_manager->convertSamples(static_cast<int32_t>(count), false, m_source, m_space, eIntentRelativeColorimetric,
+                                  eBPCDefault, narrow.data(), out.data(), 8, 8, m_fewPixels);
 }
 
 void CSampleWriter::writeBlank(size_t count, bool inSoftMask, std::vector<uint8_t>& out) const {

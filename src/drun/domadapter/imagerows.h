@@ -48,7 +48,7 @@ private:
 class CSampleWriter {
 public:
     // Indexed images are drawn as images in their base space, and those with unusual component counts RGB images.
-    CSampleWriter(CPageContext& page, IImageFrame& picture, eRenderingIntent intent);
+    CSampleWriter(CPageContext& page, IImageFrame& picture);
 
     // An image with one component of 8 bits becomes black and white: black where it is darker than the threshold.
     void applyThreshold(IEDLClassFactory* factory, int32_t threshold);
@@ -80,7 +80,6 @@ private:
     shared_ptr<IDOMColorSpace> m_space, m_source;
     int32_t m_bits;
     size_t m_components;
-    eRenderingIntent m_intent;
     bool m_fewPixels;
     std::vector<uint8_t> m_table, m_converted;
     std::vector<float> m_ranges;

@@ -124,7 +124,7 @@ struct CImageParts {
             fill = static_cast<const IDOMMaskedBrush&>(brush).getSubBrush();
             if (fill && fill->getBrushType() == eImageBrush) {
                 inner = dynamicCast<IDOMImageBrush>(fill);
-                picture = openFrame(page, inner->getImageSource());
+                picture = openFrame(page, imageWithProfile(page.factory, *inner));
                 // Any other picture is a pattern that the mask is filled with.
                 if (inner->getTileMode() == eTileNone && !picture->hasExtraChannel() &&
                     showsAllOf(brush.getViewbox(), CSampleGrid::of(*mask)) &&
@@ -174,6 +174,7 @@ struct CImageParts {
         height = area.y1 - area.y0;
         if (width < 1 || height < 1 || !(area.width > 0) || !(area.height > 0))
             return false;
+        image.pixel_count = int64_t{width} * height;
         const double sx = viewport.width / area.width, sy = viewport.height / area.height;
         const Matrix fromSamples{
             sx, 0, 0, sy, viewport.x - (area.x - area.x0) * sx, viewport.y - (area.y - area.y0) * sy};
@@ -186,7 +187,7 @@ struct CImageParts {
 
         fitMaskToPixels(ctx, image, page);
 
-        if (picture && mask && (mask->getWidth() != picture->getWidth() || mask->getHeight() != picture->getHeight())) {
+        if (hasMaskOfOtherSize()) {
             maskWidth = static_cast<int32_t>(mask->getWidth());
             maskHeight = static_cast<int32_t>(mask->getHeight());
             return true;
@@ -213,6 +214,12 @@ struct CImageParts {
         return width > 0 && height > 0;
     }
 
+    bool hasHardMask() const { return mask && mask->getBitsPerComponent() == 1 && mask->getNumChannels() == 1; }
+    bool hasMaskOfOtherSize() const {
+        return picture && mask &&
+               (mask->getWidth() != picture->getWidth() || mask->getHeight() != picture->getHeight());
+    }
+
 private:
     // Replaces a hard mask that is finer than the pixels. Small ones are letters and rules, of which pages have
     // thousands.
@@ -220,13 +227,12 @@ private:
         constexpr int32_t smallest = 16; // in written pixels
         constexpr double finer = 1.05;   // samples for each painted pixel
         const int32_t painted = ctx->gs->page_device ? ctx->gs->page_device->samples_per_pixel : 1;
-        if (!(page.job_flags & dom_render) || page.around.isInCell || !mask || mask->getBitsPerComponent() != 1 ||
-            mask->getNumChannels() != 1 || image.orientation == image_orientation::general)
+        if (!(page.job_flags & dom_render) || page.around.isInCell || !hasHardMask() ||
+            image.orientation == image_orientation::general)
             return;
         const auto maskColumns = int32_t(mask->getWidth()), maskRows = int32_t(mask->getHeight());
-        const bool hasOwnSize =
-            !picture || (mask->getWidth() != picture->getWidth() || mask->getHeight() != picture->getHeight());
-        if (!hasOwnSize || (!picture && (column || row || width != maskColumns || height != maskRows)))
+        const bool isWholeStencil = !picture && !column && !row && width == maskColumns && height == maskRows;
+        if (!isWholeStencil && !hasMaskOfOtherSize())
             return;
         rip_matrix& m = image.matrix;
         const bool lies = image.orientation == image_orientation::rows;
@@ -273,13 +279,6 @@ private:
 };
 
 namespace {
-
-bool hasHardMaskOfOtherSize(const CPageContext& page, const CImageParts& parts) {
-    return page.job_flags & dom_render && parts.picture && parts.mask && parts.mask->getBitsPerComponent() == 1 &&
-           parts.mask->getNumChannels() == 1 &&
-           (parts.mask->getWidth() != parts.picture->getWidth() ||
-            parts.mask->getHeight() != parts.picture->getHeight());
-}
 
 // Takes a mask of another size in place of the one that `parts` has.
 template<class F> void replaceMask(CPageContext& page, CImageParts& parts, int32_t width, int32_t height, F&& make) {
@@ -450,7 +449,7 @@ CPaintTask CImages::sendImage(const IDOMImageBrush& brush, CImageParts& parts, c
     const ps_holder outline(m_ctx, image.outline);
     if (!shows)
         co_return;
-    if (!parts.maskFitsPixels && hasHardMaskOfOtherSize(m_page, parts)) {
+    if (m_page.job_flags & dom_render && !parts.maskFitsPixels && parts.hasHardMask() && parts.hasMaskOfOtherSize()) {
         reduceFineMask(m_page, parts, image.matrix);
         if (!parts.maskInterpolates) // Otherwise the engine makes smooth rows, and so many that they fit well enough.
             fitMaskRows(m_page, parts);
@@ -460,7 +459,7 @@ CPaintTask CImages::sendImage(const IDOMImageBrush& brush, CImageParts& parts, c
     if (parts.picture) {
         const shared_ptr<IDOMColorSpace> space = parts.picture->getColorSpace();
         m_colors.setRenderingIntent(management, space.get());
-        writer.emplace(m_page, *parts.picture, eIntentRelativeColorimetric);
+        writer.emplace(m_page, *parts.picture);
         if (m_ctx->params.threshold > 0)
             writer->applyThreshold(m_page.factory, m_ctx->params.threshold);
         co_await m_colors.setColorSpace(writer->space());

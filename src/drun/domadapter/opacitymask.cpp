@@ -127,14 +127,13 @@ CPaintTask CCompositing::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area) {
     m_space.clipAround(area);
     co_await m_colors.dropDeviceFunctions();
 
-    tr_group_params params{-1, -1,
-                           tr_group_softmask | (group->getIsolated() ? tr_group_isolated : 0) |
-                               (group->getKnockout() ? tr_group_knockout : 0)};
+    tr_group_params params{.flags = tr_group_softmask | (group->getIsolated() ? tr_group_isolated : 0) |
+                                    (group->getKnockout() ? tr_group_knockout : 0)};
     const shared_ptr<IDOMColorSpace> space = m_colors.getBlendingSpace(*group);
     const bool ownSpace = luminosity && space && group->getIsolated();
     if (ownSpace) {
         co_await m_colors.setColorSpace(space);
-        params.space = static_cast<int32_t>(state().colour.flags & 0xFF);
+        params.space = static_cast<int32_t>(state().colour.flags & cspace_final);
         params.profile = state().colour.icc_index;
     } else if (!luminosity) {
         // Null brushes paint with the current colour, which must not be the pattern of an earlier mark.

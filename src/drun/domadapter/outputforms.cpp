@@ -1,5 +1,4 @@
-// Forms in PDF jobs: each is written once and then only placed. Paths that are resources and very long runs of nodes
-// become forms, too.
+// Forms in PDF jobs: each is written once and then only placed. Very long runs of nodes become forms, too.
 #include "drun/domadapter/outputpainter.h"
 
 #include "common/pdfobjects/pdfobject.h"
@@ -159,7 +158,7 @@ CPaintTask CPDFPainter::writeFormInstance(IDOMFormInstance& instance) {
     if (composited) {
         const Rect bounds = instance.getBounds(false, true);
         co_await m_compositing.setNodeTransparency(opacity, instance.getBlendMode(), mask, bounds, &instance);
-        m_compositing.beginGroup({-1, -1, 0}, bounds);
+        m_compositing.beginGroup({}, bounds);
     }
     m_space.concatTransform(form->getMatrix());
     if (state().ctm_inv_det != 0)
@@ -202,10 +201,8 @@ CPaintTask CPDFPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTranspare
                                     dist_form*& written) {
     describeForm(entries, form, m_page.job_flags);
     // The markers of plots are forms with nothing but a path that is filled and stroked.
-    if (rip_path* const object = group ? m_paths.outlineOfObject(*group) : nullptr) {
-        ps_unref(m_ctx, object);
+    if (group && m_paths.outlineOfObject(*group))
         group = nullptr;
-    }
     if (group) {
         const shared_ptr<IDOMColorSpace> space = group->getIsolated() ? m_colors.getBlendingSpace(*group) : nullptr;
         if (space)

@@ -18,6 +18,7 @@
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/passthrough.h"
+#include "drun/domadapter/sdkobject.h"
 #include "drun/engineterms.h"
 #include "rip/graphics/image.h"
 
@@ -100,17 +101,16 @@ uint64_t CWrittenImage::getKey(bool asSoftMask) const {
 }
 
 void CWrittenImage::announce(rip_context* ctx) const {
-    const auto send = [ctx](control code, IRCObject* object) {
-        if (object)
-            check(send_control(ctx, {code, object, 0}));
-    };
     if (int32_t number = softMaskNumber; number >= 0)
         check(dev_ask<control::adapter_softmask>(ctx, number));
     if (std::vector<adapter_alternate> list = alternates; !list.empty())
         check(dev_ask<control::adapter_alternates>(ctx, list));
-    send(control::adapter_optional_content, layers.get());
-    send(control::adapter_image_dictionary, entries.get());
-    send(control::adapter_mask_dictionary, maskEntries.get());
+    if (layers)
+        check(dev_ask<control::adapter_optional_content>(ctx, toEngine(layers.get())));
+    if (entries)
+        check(dev_ask<control::adapter_image_dictionary>(ctx, toEngine(entries.get())));
+    if (maskEntries)
+        check(dev_ask<control::adapter_mask_dictionary>(ctx, toEngine(maskEntries.get())));
 }
 
 shared_ptr<DrunVexa::IPDFObject> getPermittedEntries(const shared_ptr<DrunVexa::IPDFObject>& object,
@@ -153,8 +153,8 @@ CPaintTask CImages::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManagemen
             int32_t written = -1;
             co_await writeImage(alternate->getBrush(), management, eImageRole::alternate, &written);
             if (written >= 0)
-                image.alternates.push_back({written, alternate->isDefaultForPrinting(),
-                                            static_cast<IRCObject*>(alternate->getOptionalContent().get())});
+                image.alternates.push_back(
+                    {written, alternate->isDefaultForPrinting(), toEngine(alternate->getOptionalContent().get())});
         }
     if (image.softMask) {
         {

@@ -7,6 +7,7 @@
 #include "dom/nodes/dompage.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputstate.h"
+#include "drun/domadapter/sdkobject.h"
 #include "rip/graphics/adapterrequests.h"
 
 namespace DIZ::domadapter {
@@ -82,7 +83,7 @@ CPaintTask CPDFPainter::paintTagged(IDOMGroup& group) {
         co_return;
     }
     // Even a sequence with nothing to see in it stays: the structure tree may refer to it.
-    adapter_marks marks{true, details.get()};
+    adapter_marks marks{true, toEngine(details.get())};
     const bool isPoint = co_await engine(dev_ask<control::adapter_marked_content>(m_ctx, marks)) == rip_status::handled;
     co_await paintGroup(group);
     marks.begins = false;

@@ -1,10 +1,10 @@
 // Text in jobs that write documents: runs are shown in the engine's fonts, so that the devices keep them as text.
-#include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/text.h"
 
 #include "common/support/glyphsclusters.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/paint/dombrush.h"
+#include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/glyphplaces.h"
 #include "drun/domadapter/outputfonts.h"
 #include "drun/domadapter/outputstate.h"
@@ -133,7 +133,7 @@ CPaintTask CText::writeGlyphs(IDOMGlyphs& run) {
     const bool grouped =
         ((drawnInPlace || bold) && isComposited()) || m_compositing.isWrittenAsGroup(*run.getFill(), false);
     if (grouped)
-        m_compositing.beginGroup({-1, -1, 0}, run.getBounds(false, true));
+        m_compositing.beginGroup({}, run.getBounds(false, true));
     // pdftoppm 22.12 draws the edges of letters black when they are stroked with a pattern as text.
     const bool strokesText = bold && m_page.writesPDF() && !state().colour.is_pattern();
     if (strokesText) {
@@ -144,9 +144,9 @@ CPaintTask CText::writeGlyphs(IDOMGlyphs& run) {
     if (strokesText) {
         domSetTextRenderMode(m_ctx, eFilled);
     } else if (bold) {
-        const ps_holder outline(m_ctx, outlineOf(run));
+        const ps_owner outline = outlineOf(run);
         m_space.setBoldPen(run.getFontRenderingEmSize());
-        co_await engine(send_stroked_path(m_ctx, outline.get().as<rip_path>(), fill_rule::nonzero));
+        co_await engine(send_stroked_path(m_ctx, outline, fill_rule::nonzero));
     }
     // The glyphs of one text object would knock out those of the next run. In a knockout group they are meant to.
     if (m_page.writesPDF() && ((isComposited() && !m_around.knockout) || state().colour.is_pattern()))

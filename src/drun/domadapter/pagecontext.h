@@ -9,8 +9,8 @@
 #include "rip/graphics/transparency.h"
 #include "rip/kernel/domjob.h"
 
-#include <functional>
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <optional>
 #include <set>
@@ -90,8 +90,8 @@ struct CPageContext : rip::dom_globals {
 
     // ----- the adapter's own
     CSurroundings around;
-    // The devices were last told these.
-    rip::tr_params sentTransparency;
+    // The devices were last told these. Without a value, it isn't known what holds for the next mark.
+    std::optional<rip::tr_params> sentTransparency = rip::tr_params{};
     bool sentHardEdges = false;
     eBlackPointCompensation blackPointCompensation = eBPCNone; // eBPCNone means that it is unknown.
     int32_t lastSoftMask = 0;

@@ -181,8 +181,7 @@ CPaintTask CPainter::paintTransparencyGroup(IDOMTransparencyGroup& group) {
     }
     const CPlace place = m_space.enter(group.getRenderTransform(), group.getClip());
     // Plots have such objects by the thousand, and pdftocairo 22.12 forgets blend modes within groups.
-    rip_path* const object = m_paths.outlineOfObject(group);
-    const ps_holder held(m_ctx, object);
+    const ps_owner object = m_paths.outlineOfObject(group);
     if (m_page.writesPDF() && isStrokedText(group)) {
         // Readers that know text which is filled and stroked at once find it only without a group between the two.
         if (!m_space.clipIsEmpty()) {
@@ -209,7 +208,7 @@ CPaintTask CPainter::paintComposited(IDOMTransparencyGroup& group, bool knockout
     if (m_page.output)
         m_colors.setRenderingIntent(management, nullptr);
     // ... and its content among itself.
-    tr_group_params params{-1, -1, (group.getIsolated() ? tr_group_isolated : 0) | (knockout ? tr_group_knockout : 0)};
+    tr_group_params params{.flags = (group.getIsolated() ? tr_group_isolated : 0) | (knockout ? tr_group_knockout : 0)};
     const shared_ptr<IDOMColorSpace> space = m_colors.getBlendingSpace(group);
     if (space && group.getIsolated() && !m_page.keepsInks) {
         co_await m_compositing.blendIn(space, params, group);
@@ -253,7 +252,7 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
         if (composited) {
             co_await m_compositing.setNodeTransparency(opacity, instance.getBlendMode(), mask,
                                                        instance.getBounds(false, true), &instance);
-            m_compositing.beginGroup({-1, -1, 0});
+            m_compositing.beginGroup({});
             m_around.isInTranslucentGroup = true;
         }
         const CPlace inner = m_space.enter(form->getMatrix(), IDOMPathGeometry::createFromRect(m_page.factory, bounds));

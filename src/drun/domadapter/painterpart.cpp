@@ -20,7 +20,7 @@ void CPainterPart::sendTransparency(bool force) {
     if (!force && now == m_page.sentTransparency)
         return;
     m_page.sentTransparency = now;
-    if (dev_ask<control::transparency_params>(m_ctx, m_page.sentTransparency) == rip_status::again)
+    if (dev_ask<control::transparency_params>(m_ctx, now) == rip_status::again)
         throw CEngineFailure{rip_status::undefinedresult};
 }
 

@@ -120,32 +120,31 @@ bool isOneObject(const IDOMPathNode& filled, const IDOMPathNode& stroked) {
 
 } // namespace
 
-rip_path* CPaths::outlineOfObject(IDOMTransparencyGroup& group) {
+ps_owner<rip_path*> CPaths::outlineOfObject(IDOMTransparencyGroup& group) {
     IDOMNode *const first = group.firstChild(), *const second = first ? first->nextSibling() : nullptr;
     if (!m_page.writesPDF() || m_around.keepsColor || m_space.clipIsEmpty() || !group.getKnockout() ||
         group.getIsolated() || group.getOpacity() != 1 || group.getBlendMode() != eBlendNormal ||
         group.getOpacityMask() || !second || second->nextSibling() || first->getNodeType() != eNodePath ||
         second->getNodeType() != eNodePath || m_colors.hasDeviceFunctions(*first) ||
         m_colors.hasDeviceFunctions(*second))
-        return nullptr;
+        return {};
     // pdftocairo 22.12 draws a knockout group rightly, but not such an operator. What the source has as a group stays
     // one.
     if (PValue source; group.hasProperties() && group.getProperty(nodekey::objectRef, source))
-        return nullptr;
+        return {};
     auto &filled = static_cast<IDOMPathNode&>(*first), &stroked = static_cast<IDOMPathNode&>(*second);
     const shared_ptr<IDOMPathGeometry> filledShape = filled.getGeometry(), strokedShape = stroked.getGeometry();
     if (!filledShape || !strokedShape || !isOneObject(filled, stroked) ||
         !engineCanStroke(stroked, *strokedShape, false))
-        return nullptr;
-    ps_holder fill(m_ctx, m_space.makePath(*filledShape, true));
+        return {};
+    ps_owner fill = m_space.makePath(*filledShape, true);
     const rip_matrix outside = state().user_ctm;
     m_space.concatTransform(stroked.getRenderTransform());
-    rip_path* const line = m_space.makePath(*strokedShape, false);
+    const ps_owner line = m_space.makePath(*strokedShape, false);
     m_space.setTransform(outside);
-    const ps_holder stroke(m_ctx, line);
-    if (!fill.get().is_object() || !line || !path_alike(fill.get().as<rip_path>(), line))
-        return nullptr;
-    return fill.release().as<rip_path>();
+    if (!fill || !line || !path_alike(fill, line))
+        return {};
+    return fill;
 }
 
 // The stroke follows the outline of the fill and shares its transparency, so that the two become one operator.
@@ -157,7 +156,7 @@ CPaintTask CPaths::writeObject(IDOMTransparencyGroup& group, rip_path* outline) 
     co_await m_compositing.setNodeTransparency(filled.getOpacity(), filled.getBlendMode(), filled.getOpacityMask(),
                                                group.getBounds(false, true), &filled);
     const tr_params marks = m_around.transparency;
-    tr_group_params object{-1, -1, tr_group_of_object};
+    tr_group_params object{.flags = tr_group_of_object};
     check(dev_ask<control::group_begin>(m_ctx, object));
     co_await m_colors.setOverprint(false, false);
     eBrushUse use = eBrushUse::paint;
@@ -230,7 +229,7 @@ CPaintTask CPaths::paintShape(IDOMPathNode& path) {
             m_page.pageHasTransparency && ((fill && stroke && !plain) || splits(fill) || splits(stroke) ||
                                            m_compositing.masksGroup(mask, stroke ? nullptr : fill));
         if (grouped)
-            m_compositing.beginGroup({-1, -1, 0}, bounds);
+            m_compositing.beginGroup({}, bounds);
         const tr_params marks = m_around.transparency;
         const bool hardEdges = m_around.hardEdges;
         // Returns whether the shape needs a clip. The marks that a brush shows have edges of their own.
@@ -260,10 +259,9 @@ CPaintTask CPaths::paintShape(IDOMPathNode& path) {
 }
 
 CPaintTask CPaths::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, bool hardens) {
-    rip_path* outline = m_space.makePath(geometry, true);
+    const ps_owner outline = m_space.makePath(geometry, true);
     if (!outline)
         co_return;
-    const ps_holder held(m_ctx, outline);
     if (const shared_ptr<IDOMBrush> single = m_brushes.singleTileOf(*outline, brush)) {
         co_await fillPath(path, *single, geometry, hardens);
         co_return;
@@ -292,27 +290,34 @@ CPaintTask CPaths::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeomet
             co_await engine(gs_pop(m_ctx));
         co_return;
     }
-    co_await m_colors.setOverprint(path.getFillOverprint(), path.getOverprintMode());
+    co_await sendOutline(path, brush, outline,
+                         geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero, true);
+}
+
+CPaintTask CPaths::sendOutline(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule, bool isFill) {
+    co_await m_colors.setOverprint(isFill ? path.getFillOverprint() : path.getStrokeOverprint(),
+                                   path.getOverprintMode());
     eBrushUse use = eBrushUse::paint;
     co_await m_brushes.setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)
         co_return;
     sendTransparency();
-    const bool grouped = m_compositing.isWrittenAsGroup(brush, true);
-    if (grouped)
-        m_compositing.beginGroup({-1, -1, 0}, path.getBounds(false, true));
-    co_await engine(send_filled_path(m_ctx, outline,
-                                     geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero));
+    const bool isStroked = rule == fill_rule::stroke;
+    const bool grouped = m_compositing.isWrittenAsGroup(brush, isFill);
+    if (grouped) // The stroked outline may be that of a text, which the path knows nothing of.
+        m_compositing.beginGroup({}, isStroked ? emptyRect : path.getBounds(false, true));
+    const rip_status status =
+        isStroked ? send_stroked_path(m_ctx, outline, fill_rule::nonzero) : send_filled_path(m_ctx, outline, rule);
+    co_await engine(status);
     if (grouped)
         co_await m_compositing.endGroup();
 }
 
 CPaintTask CPaths::fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule) {
     // A picture may end where its shape does. It must not be cut, or neighbours would part.
-    rip_path* const shape = page_hard_shape(m_ctx, outline, rule, showsOnce(brush));
+    const ps_owner shape = page_hard_shape(m_ctx, outline, rule, showsOnce(brush));
     if (!shape)
         throw CEngineFailure{rip_status::VMerror};
-    const ps_holder held(m_ctx, shape);
     const device_box& box = shape->box;
     const Rect covered = m_space.boundsInUserSpace({box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0});
     check(gs_push(m_ctx));
@@ -345,47 +350,23 @@ CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
         if (!area)
             co_return;
     }
-    rip_path* outline = m_space.makePath(byEngine ? geometry : *area, false);
+    const ps_owner outline = m_space.makePath(byEngine ? geometry : *area, false);
     if (!outline)
         co_return;
-    const ps_holder held(m_ctx, outline);
     if (hardens) {
         setStrokeParameters(m_ctx, path);
         co_await fillHardShape(path, brush, outline, byEngine ? fill_rule::stroke : fill_rule::nonzero);
         co_return;
     }
-    if (byEngine) {
+    if (byEngine)
         co_await strokeOutline(path, brush, outline);
-        co_return;
-    }
-    co_await m_colors.setOverprint(path.getStrokeOverprint(), path.getOverprintMode());
-    eBrushUse use = eBrushUse::paint;
-    co_await m_brushes.setBrush(brush, colorManagementOf(path), use);
-    if (use == eBrushUse::nothing)
-        co_return;
-    sendTransparency();
-    const bool grouped = m_compositing.isWrittenAsGroup(brush, false);
-    if (grouped)
-        m_compositing.beginGroup({-1, -1, 0}, path.getBounds(false, true));
-    co_await engine(send_filled_path(m_ctx, outline, fill_rule::nonzero));
-    if (grouped)
-        co_await m_compositing.endGroup();
+    else
+        co_await sendOutline(path, brush, outline, fill_rule::nonzero, false);
 }
 
 CPaintTask CPaths::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline) {
     setStrokeParameters(m_ctx, pen);
-    co_await m_colors.setOverprint(pen.getStrokeOverprint(), pen.getOverprintMode());
-    eBrushUse use = eBrushUse::paint;
-    co_await m_brushes.setBrush(brush, colorManagementOf(pen), use);
-    if (use == eBrushUse::nothing)
-        co_return;
-    sendTransparency();
-    const bool grouped = m_compositing.isWrittenAsGroup(brush, false);
-    if (grouped)
-        m_compositing.beginGroup({-1, -1, 0}); // The outline may be that of a text.
-    co_await engine(send_stroked_path(m_ctx, outline, fill_rule::nonzero));
-    if (grouped)
-        co_await m_compositing.endGroup();
+    return sendOutline(pen, brush, outline, fill_rule::stroke, false);
 }
 
 // The clip is the shape to fill; the caller keeps the graphics state.
@@ -397,15 +378,14 @@ CPaintTask CPaths::paintVisual(IDOMVisualBrush& brush) {
     const double sx = to.width / from.width, sy = to.height / from.height;
     const rip_matrix before = state().user_ctm;
     m_space.concatTransform(concat(Matrix{sx, 0, 0, sy, to.x - sx * from.x, to.y - sy * from.y}, brush.getTransform()));
-    rip_path* frame = m_space.makePath(*IDOMPathGeometry::createFromRect(m_page.factory, from), true);
-    const ps_holder held(m_ctx, frame);
+    const ps_owner frame = m_space.makePath(*IDOMPathGeometry::createFromRect(m_page.factory, from), true);
     m_space.clip(frame, eFillNonZero);
     if (!m_space.clipIsEmpty()) {
         // Each node sets its own transparency: that of the brush and its path needs a group.
         const bool grouped = isComposited();
         if (grouped) {
             sendTransparency();
-            m_compositing.beginGroup({-1, -1, 0}, from);
+            m_compositing.beginGroup({}, from);
         }
         co_await m_nodes.paintNodes(visual.get());
         if (grouped)

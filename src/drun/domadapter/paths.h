@@ -23,7 +23,7 @@ public:
     // ----- in written PDF files
     // Returns the outline of a path that a group fills and strokes as one object, if one operator of PDF does the same.
     // Otherwise it returns null. The caller owns the reference.
-    rip_path* outlineOfObject(IDOMTransparencyGroup& group);
+    rip::ps_owner<rip_path*> outlineOfObject(IDOMTransparencyGroup& group);
     CPaintTask writeObject(IDOMTransparencyGroup& group, rip_path* outline);
 
 private:
@@ -34,6 +34,9 @@ private:
     // With `hardens`, the shape needs a clip to have hard edges.
     CPaintTask fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, bool hardens);
     CPaintTask strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, bool hardens);
+    // Paints an outline in device space as the fill or the stroke of the path. With fill_rule::stroke the engine
+    // strokes it.
+    CPaintTask sendOutline(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule, bool isFill);
     // Fills the shape of a path, or of its stroke, with a brush that would leave its edges soft.
     CPaintTask fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule);
     CPaintTask paintVisual(IDOMVisualBrush& brush);

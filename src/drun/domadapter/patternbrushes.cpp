@@ -1,5 +1,4 @@
 // Brushes that the engine knows as patterns: tiles and shadings; and visual brushes that show their content once.
-#include "dom/paint/domimagebrush.h"
 #include "drun/domadapter/brushes.h"
 
 #include "common/pdfobjects/pdfobject.h"
@@ -11,6 +10,7 @@
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
+#include "dom/paint/domimagebrush.h"
 #include "dom/paint/dommeshshading.h"
 #include "dom/paint/domshading.h"
 #include "dom/paint/domtilingbrush.h"
@@ -436,7 +436,7 @@ CPaintTask CBrushes::makeTiling(const CTiling& tiling, ps_value& made) {
     m_around.transparency = {};
     m_around.knockout = false;
     m_around.isInCell = !m_page.output;
-    const tr_params sent = std::exchange(m_page.sentTransparency, {});
+    const auto sent = std::exchange(m_page.sentTransparency, tr_params{});
     const bool isolates = tiling.dropsFunctions || (state().overprint() && !tiling.keepsOverprint);
     if (isolates)
         check(gs_push(m_ctx));

@@ -42,7 +42,7 @@ CPaintTask CPixelPainter::paintPage(IDOMFixedPage& page) {
     m_page.sentHardEdges = false;
     m_page.blackPointCompensation = eBPCNone;
     sendTransparency(true);
-    tr_group_params params{-1, -1, tr_group_isolated | (knockout ? tr_group_knockout : 0)};
+    tr_group_params params{.flags = tr_group_isolated | (knockout ? tr_group_knockout : 0)};
     if (!m_page.pageHasTransparency)
         params.flags |= tr_group_opaque;
     if (m_around.knockout && m_compositing.confinesOverprint(page))

@@ -14,8 +14,8 @@ class IImageFrame;
 namespace DIZ::domadapter {
 
 // The frame has one channel of one bit, and is read to its end. The new size is no larger than its own. A sample of the
-// result is set when any of those that it covers is, as a clip shows every pixel that it touches. From the
-// first damaged row on, nothing is set, and the loss is told for `source`, the frame's image.
+// result is set when any of those that it covers is, as a clip shows every pixel that it touches. From the first
+// damaged row on, nothing is set, and the loss is told for `source`, the frame's image.
 shared_ptr<IDOMImage> reduceMask(IEDLClassFactory* factory, IImageFrame& mask, const IDOMImage& source, uint32_t width,
                                  uint32_t height);
 

@@ -202,7 +202,7 @@ CPaintTask CText::paintGlyphs(IDOMGlyphs& run) {
             m_around.transparency.soft_mask &&
             (brushNeedsMask(m_page.factory, *brush) || m_compositing.masksGroup(run.getOpacityMask(), nullptr));
         if (masked)
-            m_compositing.beginGroup({-1, -1, 0}, bounds);
+            m_compositing.beginGroup({}, bounds);
         const bool bold = run.getStyleSimulations() & IDOMGlyphs::eStyleBold;
         co_await m_compositing.splitBrush(brush, bounds, bold);
         brush = m_brushes.fitToMark(brush, bounds);
@@ -221,7 +221,7 @@ CPaintTask CText::paintGlyphs(IDOMGlyphs& run) {
             const bool knocksOut = bold && !drawn && m_page.pageHasTransparency && m_brushes.hasTranslucentCell(*brush);
             const bool grouped = knocksOut || (composited && !eachGrouped && (drawn || bold));
             if (grouped)
-                m_compositing.beginGroup({-1, -1, knocksOut ? tr_group_knockout : 0});
+                m_compositing.beginGroup({.flags = knocksOut ? tr_group_knockout : 0});
             if (m_page.output)
                 co_await writeGlyphs(run);
             else if (drawn)
@@ -250,9 +250,9 @@ CPaintTask CText::showGlyphs(IDOMGlyphs& run) {
     co_await engine(text_fill(m_ctx, glyphs, !m_around.transparency.text_knockout));
     if (!(run.getStyleSimulations() & IDOMGlyphs::eStyleBold))
         co_return;
-    const ps_holder outline(m_ctx, outlineOf(run));
+    const ps_owner outline = outlineOf(run);
     m_space.setBoldPen(run.getFontRenderingEmSize());
-    co_await engine(send_stroked_path(m_ctx, outline.get().as<rip_path>(), fill_rule::nonzero));
+    co_await engine(send_stroked_path(m_ctx, outline, fill_rule::nonzero));
 }
 
 // A glyph without colours takes the text's.
@@ -294,7 +294,7 @@ CPaintTask CText::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
     for (const CPlaced& placed : glyphs) {
         countNode();
         if (eachGrouped)
-            m_compositing.beginGroup({-1, -1, 0});
+            m_compositing.beginGroup({});
         check(gs_push(m_ctx));
         gs_set_ctm(m_ctx, placed.toDevice);
         co_await paintGlyphContent(*placed.glyph);
@@ -307,18 +307,17 @@ CPaintTask CText::showDrawnGlyphs(IDOMGlyphs& run, bool eachGrouped) {
     m_space.setTransform(before);
 }
 
-rip_path* CText::outlineOf(const IDOMGlyphs& run) {
-    rip_path* path = path_new(m_ctx, 64);
+ps_owner<rip_path*> CText::outlineOf(const IDOMGlyphs& run) {
+    ps_owner path = path_new(m_ctx, 64);
     if (!path)
         throw CEngineFailure{rip_status::VMerror};
-    ps_holder held(m_ctx, path);
     if (run.getFont()->getFontType() == eFontType3)
-        return held.release().as<rip_path>();
+        return path;
     font_record* font = findFont(run.getFont(), run.getFontFaceIndex());
     placeGlyphs(run, state().ctm, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
         check(text_outline(m_ctx, scaleGlyph(m_ctx, font, glyph.glyphIndex, m), path));
     });
-    return held.release().as<rip_path>();
+    return path;
 }
 
 // Paints text whose outlines are stroked, or clip other content.
@@ -331,8 +330,7 @@ CPaintTask CText::paintCharPathGroup(IDOMCharPathGroup& group, IDOMTransparencyG
     if ((!pen || pen->getGeometry()) && m_space.isOutsideClip(group.getBounds(true, true)))
         co_return;
     const CPlace place = m_space.enter(group.getRenderTransform(), group.getClip());
-    rip_path* outline = path_new(m_ctx, 64);
-    const ps_holder held(m_ctx, outline);
+    const ps_owner outline = path_new(m_ctx, 64);
     if (!outline)
         throw CEngineFailure{rip_status::VMerror};
     for (IDOMNode* node = group.firstChild(); node; node = node->nextSibling())
@@ -342,7 +340,7 @@ CPaintTask CText::paintCharPathGroup(IDOMCharPathGroup& group, IDOMTransparencyG
             if (m_page.output)
                 co_await appendWrittenOutlines(run, outline);
             else
-                check(path_append(m_ctx, outline, ps_holder(m_ctx, outlineOf(run)).get().as<rip_path>()));
+                check(path_append(m_ctx, outline, outlineOf(run).get()));
             co_await m_space.leave(inner);
         }
     const tr_params outside = m_around.transparency;
@@ -384,9 +382,8 @@ CPaintTask CText::strokeCharPath(IDOMPathNode& pen, rip_path* outline, IDOMTrans
     if (const shared_ptr<IDOMPathNode> even = evenOutAlong(pen, outline)) {
         const shared_ptr<IDOMPathGeometry> geometry = even->getGeometry();
         geometry->setTransform(concat(geometry->getTransform(), even->getRenderTransform()));
-        const ps_holder moved(m_ctx, m_space.makePath(*geometry, false));
-        if (moved.get().is_object())
-            co_await strokeCharPath(*even, moved.get().as<rip_path>(), replaced);
+        if (const ps_owner moved = m_space.makePath(*geometry, false))
+            co_await strokeCharPath(*even, moved, replaced);
         co_return;
     }
     if (pen.getStrokeStartLineCap() != pen.getStrokeEndLineCap())

@@ -32,7 +32,7 @@ private:
     // Does what CPaths::evenOut does for a pen that follows an outline in device space.
     shared_ptr<IDOMPathNode> evenOutAlong(IDOMPathNode& pen, rip_path* outline);
     font_record* findFont(const shared_ptr<IDOMFont>& font, uint32_t face);
-    rip_path* outlineOf(const IDOMGlyphs& run); // The caller owns the reference.
+    rip::ps_owner<rip_path*> outlineOf(const IDOMGlyphs& run);
 
     // ----- jobs that write (outputtext.cpp)
     CPaintTask writeGlyphs(IDOMGlyphs& run);

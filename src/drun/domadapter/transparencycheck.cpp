@@ -1,19 +1,19 @@
 #include "drun/domadapter/transparencycheck.h"
 
-#include "dom/nodes/domgroup.h"
-#include "dom/paint/domcolor.h"
-#include "dom/nodes/domform.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/nodes/contentdetails.h"
+#include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
-#include "dom/paint/domgradient.h"
-#include "dom/paint/dommaskedbrush.h"
+#include "dom/nodes/domgroup.h"
 #include "dom/nodes/domopacity.h"
 #include "dom/nodes/dompath.h"
 #include "dom/nodes/domsearch.h"
 #include "dom/nodes/treewalk.h"
-#include "dom/nodes/contentdetails.h"
-#include "drun/domadapter/brushmasks.h"
+#include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
+#include "dom/paint/domgradient.h"
+#include "dom/paint/dommaskedbrush.h"
+#include "drun/domadapter/brushmasks.h"
 
 #include <algorithm>
 

@@ -52,11 +52,15 @@ CPlace CUserSpace::enter(const Matrix& transform, const shared_ptr<IDOMPathGeome
     CPlace place{state().user_ctm};
     concatTransform(transform);
     if (clipGeometry) {
-        rip_path* path = isBesidePaper(clipGeometry->getBounds(true)) ? nullptr : makePath(*clipGeometry, true);
+        ps_owner<rip_path*> path;
+        if (!isBesidePaper(clipGeometry->getBounds(true)))
+            path = makePath(*clipGeometry, true);
         // The display list flattens all clips alike. This one has the same edges as marks with its own flatness.
-        if (path && !m_page.output && state().flatness != m_usualFlatness)
-            path = flattened(path);
-        const ps_holder held(m_ctx, path);
+        if (path && !m_page.output && state().flatness != m_usualFlatness) {
+            path = path_flattened(m_ctx, path, state().flatness);
+            if (!path)
+                throw CEngineFailure{rip_status::VMerror};
+        }
         if (!path || clipChanges(*path)) {
             check(gs_push(m_ctx));
             place.saved = true;
@@ -64,15 +68,6 @@ CPlace CUserSpace::enter(const Matrix& transform, const shared_ptr<IDOMPathGeome
         }
     }
     return place;
-}
-
-// Takes over the reference.
-rip_path* CUserSpace::flattened(rip_path* path) const {
-    const ps_holder held(m_ctx, path);
-    rip_path* const result = path_flattened(m_ctx, path, state().flatness);
-    if (!result)
-        throw CEngineFailure{rip_status::VMerror};
-    return result;
 }
 
 CPaintTask CUserSpace::leave(CPlace place) {
@@ -91,10 +86,10 @@ void CUserSpace::concatTransform(const Matrix& m) {
 
 void CUserSpace::setTransform(const rip_matrix& m) { gs_set_ctm_of(m_ctx, m_ctx->gs, m); }
 
-rip_path* CUserSpace::makePath(const IDOMPathGeometry& geometry, bool filledOnly) {
+ps_owner<rip_path*> CUserSpace::makePath(const IDOMPathGeometry& geometry, bool filledOnly) {
     const CDOMPointsList elements = getSimpleElements(geometry, filledOnly);
     if (elements.empty())
-        return nullptr;
+        return {};
     const rip_matrix& ctm = state().ctm;
     const Matrix toDevice = concat(geometry.getTransform(), toMatrix(ctm));
     bool hasPlace = true;
@@ -106,10 +101,9 @@ rip_path* CUserSpace::makePath(const IDOMPathGeometry& geometry, bool filledOnly
                             static_cast<float>(std::clamp(q.y, -farthest, farthest))};
     };
 
-    rip_path* path = path_new(m_ctx, elements.size() + 4);
+    ps_owner path = path_new(m_ctx, elements.size() + 4);
     if (!path)
         throw CEngineFailure{rip_status::VMerror};
-    ps_holder held(m_ctx, path);
     const auto append = [&](path_op op) {
         path_slot* slot = path_seg_append_to(m_ctx, path, op);
         if (!slot)
@@ -185,12 +179,11 @@ rip_path* CUserSpace::makePath(const IDOMPathGeometry& geometry, bool filledOnly
     if (open)
         dropFigure();
     if (path->empty() || !hasPlace)
-        return nullptr;
+        return {};
     path_stroke_outline(m_ctx, path);
     join(path->box, dropped); // The box stays that of the whole path, whatever the band.
     if (paintsLetter())
         path->flags |= path_glyph_outline;
-    ps_ref(path);
     return path;
 }
 
@@ -209,18 +202,15 @@ bool CUserSpace::clipChanges(const rip_path& path) const {
            path.box.y1 < clip->box.y1;
 }
 
-void CUserSpace::clip(rip_path* path, eFillRule fillRule) {
+void CUserSpace::clip(rip_path* given, eFillRule fillRule) {
     const fill_rule rule = fillRule == eFillEvenOdd ? rip::fill_rule::evenodd : rip::fill_rule::nonzero;
+    ps_owner path = ps_share(m_ctx, given);
     if (!path) { // nothing remains
         path = path_seg_alloc(m_ctx, 0, 0, 0, 0);
         if (!path)
             throw CEngineFailure{rip_status::VMerror};
-        ps_unref(m_ctx, path->region);
-        path->region = region_empty(m_ctx);
-    } else {
-        ps_ref(path);
+        ps_unref(m_ctx, std::exchange(path->region, region_empty(m_ctx)));
     }
-    const ps_holder held(m_ctx, path);
     const rip_status status = gs_clip_with_path(m_ctx, path, rule);
     check(status);
     if (status != rip_status::handled)
@@ -237,11 +227,11 @@ Rect CUserSpace::areaAround(const Rect& bounds) const {
 }
 
 void CUserSpace::clipTo(const Rect& area) {
-    rip_path* path = path_seg_alloc(m_ctx, static_cast<float>(area.x), static_cast<float>(area.y),
-                                    static_cast<float>(area.x + area.width), static_cast<float>(area.y + area.height));
+    const ps_owner path =
+        path_seg_alloc(m_ctx, static_cast<float>(area.x), static_cast<float>(area.y),
+                       static_cast<float>(area.x + area.width), static_cast<float>(area.y + area.height));
     if (!path)
         throw CEngineFailure{rip_status::VMerror};
-    const ps_holder held(m_ctx, path);
     clip(path, eFillNonZero);
 }
 
@@ -320,7 +310,6 @@ void CUserSpace::setBoldPen(double emSize) {
     gs_stroke_margin(&gs);
 }
 
-// Returns what the pen can reach along an outline, in user space.
 Rect CUserSpace::strokedArea(const IDOMPathNode& pen, const rip_path& outline) const {
     if (state().ctm_inv_det == 0 || !(outline.flags & path_box_valid))
         return emptyRect;
@@ -351,7 +340,7 @@ bool CUserSpace::isClipToPaper(const rip_path& path) const {
            path.box.y1 >= m_paper->y + m_paper->height - tolerance;
 }
 
-rip_path* CUserSpace::makeTilePath(const IDOMImageBrush& image) {
+ps_owner<rip_path*> CUserSpace::makeTilePath(const IDOMImageBrush& image) {
     return makePath(*IDOMPathGeometry::createFromRect(m_page.factory, image.getViewport(), true, image.getTransform()),
                     true);
 }
@@ -361,8 +350,7 @@ bool CUserSpace::enclosesImage(const rip_path& outline, const IDOMBrush& brush) 
     const auto* image = dynamic_cast<const IDOMImageBrush*>(&brush);
     if (!image)
         return false;
-    rip_path* const area = makeTilePath(*image);
-    const ps_holder held(m_ctx, area);
+    const ps_owner area = makeTilePath(*image);
     return area && quad_encloses(outline, *area);
 }
 

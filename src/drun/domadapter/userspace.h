@@ -32,9 +32,9 @@ public:
     Rect boundsInUserSpace(Rect device) const; // The current transformation must have an inverse.
 
     // ----- paths in device space
-    // Returns null if the path would be empty. The caller owns the reference.
-    rip_path* makePath(const IDOMPathGeometry& geometry, bool filledOnly);
-    rip_path* makeTilePath(const IDOMImageBrush& image);
+    // Returns null if the path would be empty.
+    rip::ps_owner<rip_path*> makePath(const IDOMPathGeometry& geometry, bool filledOnly);
+    rip::ps_owner<rip_path*> makeTilePath(const IDOMImageBrush& image);
     // True if the outline, in device space, surrounds all of the brush's image.
     bool enclosesImage(const rip_path& outline, const IDOMBrush& brush);
     // Returns what the pen can reach along an outline, in user space.
@@ -57,7 +57,6 @@ public:
     Rect visibleArea(const Rect& bounds) const;
 
 private:
-    rip_path* flattened(rip_path* path) const;
     bool isClipToPaper(const rip_path& rectangle) const;
 
     const float m_usualFlatness, m_usualSmoothness;

@@ -48,7 +48,6 @@ public:
     bool needsGlyph(uint32_t code);
     void addGlyph(uint32_t code, DIZ::IDOMGlyph::Data data, const shared_ptr<DIZ::IDOMNode>& content,
                   bool dependsOnPage);
-    // What a glyph shows, with all forms within it. Blanks show nothing.
     // Tells whether the page model has a glyph for the code.
     bool hasGlyph(const rip::pdf_font_data& font, uint32_t code);
     // Colours and transparency that a glyph sets take the place of the text's from there on, and one that uses the

@@ -158,8 +158,8 @@ CEDLString CDocumentFontSource::makeOpenTypeFile() const {
                 widths[*index] = width;
     program->number_by_index();
     addNamedCharacters(*program, widths, parts.characters);
-    // Some readers only know this em for PostScript outlines. In XPS, runs make up for another one by their size, and
-    // readers that judge gaps by that would tear words apart.
+    // PostScript outlines usually have this em, though libgxps 0.3 and MuPDF 1.21 take any. In XPS, runs make up for
+    // another one by their size, and readers that judge gaps by that would tear words apart.
     constexpr float usualUnits = 1000, fewestUnits = 16;
     const bool isRescaled =
         !program->truetype() && !program->tables() && !program->is_cid_keyed() && program->units_per_em() != usualUnits;

@@ -608,8 +608,9 @@ TEST_F(PageDetails, fontsAreFoundWhereverResourcesListThem) {
         CEDLString text;
         for (const IPDFInput::CPdfFontInfo& font : input->scanFonts(streamOf(file), nullptr, makeDOMFonts)) {
             text += std::to_string(font.objectNumber) + " " + font.type + " " + font.name + " " + font.encoding +
-                    (font.embedded ? " embedded" : "") + (font.subset ? " subset" : "") + " " + textOf(font.pages) +
-                    "\n";
+                    (font.embedded ? " embedded" : "") + (font.subset ? " subset" : "") + " " + textOf(font.pages);
+            text +=
+                font.descendantObjectNumber < 0 ? "\n" : " of " + std::to_string(font.descendantObjectNumber) + "\n";
             ASSERT_EQ(bool(font.domFont), makeDOMFonts) << font.name;
             if (makeDOMFonts && font.name != "Symbol" && !font.subset && font.type != "CIDFontType2") {
                 EXPECT_TRUE(IFontLibrary::create(root.get())->getGlyphForUnicode(font.domFont, 0, 'A')) << font.name;
@@ -617,7 +618,7 @@ TEST_F(PageDetails, fontsAreFoundWhereverResourcesListThem) {
         }
         EXPECT_EQ(text, "20 Type1 Courier WinAnsiEncoding 012\n"
                         "21 TrueType ABCDEF+X Built-in embedded subset 2\n"
-                        "22 CIDFontType2 Y Identity-H 01\n"
+                        "22 CIDFontType2 Y Identity-H 01 of 25\n"
                         "24 Type3 T Custom embedded 2\n"
                         "-1 Type1 Symbol Built-in 1\n");
     }

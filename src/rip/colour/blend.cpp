@@ -272,10 +272,8 @@ rip_status fill(rip_context* ctx, rip_path* outline, const colour_record& space,
 // sample for each step, but for dithering it takes several, so that the noise differs. A shaped blend becomes a square
 // of samples, each found by its distance from the middle; only the part that the clip shows is made.
 rip_status draw(rip_context* ctx, const blend_params& params, float resolution_factor, bool shaped, dev_node* node) {
-    rip_path* outline = nullptr;
-    if (const rip_status status = path_make_rect(ctx, params.matrix, 0, 0, 1, 1, outline); failed(status))
-        return status;
-    ps_holder held(ctx, outline);
+    ps_owner<rip_path*> outline;
+    RETURN_IF_FAILED(path_make_rect(ctx, params.matrix, 0, 0, 1, 1, outline));
     blend_ramp ramp = blend_build_ramp(params);
     if (ramp.steps == 1 && can_be_filled(*ctx->gs, *params.colour))
         return fill(ctx, outline, *params.colour, ramp.samples.data(), params.bits, node);
@@ -296,7 +294,7 @@ rip_status draw(rip_context* ctx, const blend_params& params, float resolution_f
     image.bits = params.bits;
     image.ncomps = job.ramp.ncomps;
     image.colour = &job.colour;
-    image.outline = held.release().as<rip_path>();
+    image.outline = outline.release();
 
     int32_t width = job.ramp.steps, height = 1;
     const page_params* page = ctx->gs->page_device;

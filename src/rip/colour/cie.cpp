@@ -436,7 +436,7 @@ void colour_component_ranges(rip_context* ctx, const colour_record& colour, std:
     if (colour.flags & cspace_indexed && !(ctx->gs->state_flags & state_document_content))
         return;
     std::shared_ptr<cie_space_data> data;
-    if (failed(compiled_space(ctx, colour.space, static_cast<int>(colour.flags & 0xFF), data)))
+    if (failed(compiled_space(ctx, colour.space, static_cast<int>(colour.flags & cspace_final), data)))
         return;
     for (size_t i = 0; i < std::min(data->inputs, ranges.size() / 2); ++i) {
         ranges[2 * i] = data->first().range[i].lo;

@@ -132,7 +132,7 @@ rip_status cspace_validate(rip_context* ctx, ps_value space, int code) {
         return rip_status::ok;
     if (!ps_is_dict(ctx->gs->colour_rendering))
         return rip_status::undefined;
-    return length() == 2 ? cie_check_space(ctx, space, code & 0xFF) : rip_status::typecheck;
+    return length() == 2 ? cie_check_space(ctx, space, code & cspace_final) : rip_status::typecheck;
 }
 
 ps_array* colour_special_space(const colour_record& colour, uint32_t bit) {
@@ -210,7 +210,7 @@ rip_status colour_separation_setup(rip_context* ctx, colour_record& c) {
     if (name.is_error())
         return name.status();
     c.colorant = name.literal();
-    if ((c.flags & 0xFF) != cspace_cmyk)
+    if ((c.flags & cspace_final) != cspace_cmyk)
         return rip_status::ok;
     const ps_value transform = element(space, 3);
     if (element(transform, 4) != ps_no_value && element(transform, 5) == ps_no_value) {
@@ -311,7 +311,7 @@ rip_status gs_set_colour_space(rip_context* ctx, ps_value space, uint32_t code) 
         colour.icc_index = -1;
     constexpr uint32_t cached = cspace_cie | cspace_separation | cspace_indexed | cspace_devicen;
     if ((colour.flags | code) & cached)
-        gs->params->valid &= 0xFFBFF000;
+        gs->params->valid &= ~colour_space_tables;
     const ps_value old = colour.space;
     colour.space = held.release();
     colour.colorant = ps_null;

@@ -507,10 +507,7 @@ rip_status manager_image_begin(rip_context* ctx, image_record* image, dev_node* 
     manager.image.open = false;
     if (image->kind == image_kind::stencil || !image->colour)
         return in_converted_colour(ctx, node, [&] { return send_image_begin(ctx, image, node->next); });
-    if (const rip_status status = manager.begin_samples(ctx, *image->colour, image->intent, image->bits,
-                                                        int64_t{image->width0} * image->height0);
-        failed(status))
-        return status;
+    RETURN_IF_FAILED(manager.begin_samples(ctx, *image->colour, image->intent, image->bits, image->pixel_count));
     if (!manager.image.open)
         return send_image_begin(ctx, image, node->next);
     manager.keep_gray(ctx);
@@ -572,15 +569,21 @@ rip_status manager_open(rip_context*, dev_node* node) {
 
 // ----- control requests
 
-// What a later device and the parts of the engine in front of this one ask about the profiles.
-rip_status answer_query(const colour_manager& manager, control code, profile_query& query) {
+// What a later device and the parts of the engine in front of this one ask about the profiles; `handled`: it is another
+// request.
+rip_status answer_query(const colour_manager& manager, const control_request& request) {
+    profile_query* const query =
+        request.as<control::final_profile, control::blend_profile_grey, control::blend_profile_rgb,
+                   control::blend_profile_cmyk, control::output_profile_cmyk, control::xyz_profile>();
+    if (!query)
+        return rip_status::handled;
     const cms_profile_table& t = manager.table;
     const auto either = [](int32_t first, int32_t second) { return first > 0 ? first : second; };
-    const auto answer = [&query](int32_t family, int32_t index) {
-        query = {0, family, index};
+    const auto answer = [query](int32_t family, int32_t index) {
+        *query = {0, family, index};
         return rip_status::ok;
     };
-    switch (code) {
+    switch (request.code) {
     case control::blend_profile_grey:
         return answer(cspace_gray, either(t.blend.grey, t.input.grey));
     case control::blend_profile_rgb:
@@ -635,15 +638,8 @@ rip_status answer_with_profiles(rip_context* ctx, colour_manager& manager, const
             conversion->output_family = manager.output_family(ctx);
         return cms_convert(ctx, table, *conversion);
     }
-    case control::final_profile:
-    case control::blend_profile_grey:
-    case control::blend_profile_rgb:
-    case control::blend_profile_cmyk:
-    case control::output_profile_cmyk:
-    case control::xyz_profile:
-        return answer_query(manager, request.code, *static_cast<profile_query*>(request.data));
     default:
-        return rip_status::handled;
+        return answer_query(manager, request);
     }
 }
 

@@ -31,7 +31,7 @@ bool paints_nothing(const colour_record& colour) {
         return none(colour.dn_levels, colour.dn_count);
     if (colour.flags & cspace_separation)
         return colour.tint() == 0;
-    const uint32_t family = colour.flags & 0xFF;
+    const uint32_t family = colour.flags & cspace_final;
     return (family == cspace_cmyk || family == cspace_rgb || family == cspace_gray) &&
            none(colour.levels, static_cast<int>(family));
 }

@@ -44,7 +44,7 @@ struct cie_base {
         const uint32_t n = c.flags & cspace_ncomps;
         if (c.flags & cspace_cie) {
             space = cie_find_space(c.space);
-            code = static_cast<int>(c.flags & 0xFF);
+            code = static_cast<int>(c.flags & cspace_final);
         } else if (page && n < page->default_codes.size() && page->default_codes[n] & cspace_cie &&
                    !(c.handled & cspace_cie) && c.icc_index == -1 && is_device_name(c.space)) {
             space = page->default_spaces[n];

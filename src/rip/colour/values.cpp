@@ -198,7 +198,7 @@ rip_status colour_set_initial(rip_context* ctx, colour_record& c, int code, bool
     if (code & cspace_cie) {
         if (rip_status status = gs_params_invalidate(ctx, gs, cie_tables); status != rip_status::ok)
             return status;
-        return cie_colour_render(ctx, c, {}, code & 0xFF, c.space, overprint, mode);
+        return cie_colour_render(ctx, c, {}, code & cspace_final, c.space, overprint, mode);
     }
     const bool cmyk = code == cspace_cmyk;
     std::fill_n(c.values, 3, 0.0F);
@@ -234,14 +234,14 @@ rip_status colour_set_values(rip_context* ctx, colour_record& c, std::span<float
 
     // Device colours may stand for a CIE-based space of the page, but those of an ICC profile only come as such.
     const page_params* page = ctx->gs->page_device;
-    int code = static_cast<int>(before & 0xFF);
+    int code = static_cast<int>(before & cspace_final);
     ps_value space = c.space;
     if (code == static_cast<int>(n) && c.icc_index == -1 && page && page->default_codes[n] & cspace_cie) {
         code = static_cast<int>(page->default_codes[n]);
         space = page->default_spaces[n];
     }
     if (code & cspace_cie)
-        return cie_colour_render(ctx, c, {v, n}, code & 0xFF, space, overprint, mode);
+        return cie_colour_render(ctx, c, {v, n}, code & cspace_final, space, overprint, mode);
 
     bool changed = before & (cspace_separation | cspace_indexed | cspace_devicen | cspace_pattern);
     float low[3] = {0, 0, 0}, high[3] = {1, 1, 1};

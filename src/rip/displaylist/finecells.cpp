@@ -53,8 +53,9 @@ rip_status dl_fine_cells::find_view(rip_context* ctx, dev_node* node, fine_view&
     display_list* const cell = pattern.tiling->cell;
     constexpr float side = fine_layer::side;
     dl_tiles one{.a = side, .b = 0, .c = 0, .d = side, .i0 = 0, .i1 = 0, .j0 = 0, .j1 = 0, .area = {}, .cell = nullptr};
-    RETURN_IF_FAILED(path_to_region(ctx, cell->clip, fill_rule::nonzero, nullptr, nullptr, one.cell));
-    const ps_holder held(ctx, one.cell);
+    ps_owner<region*> pixels;
+    RETURN_IF_FAILED(path_to_region(ctx, cell->clip, fill_rule::nonzero, nullptr, nullptr, pixels));
+    one.cell = pixels;
     dl_player player(ctx, cell, node);
     player.tiles = player.image_tiles = &one;
     player.found_layers = &view;

@@ -45,7 +45,7 @@ rip_status form_open(rip_context* ctx, dev_node* node) {
     // The state in which the procedure starts is that of whoever draws the list.
     gstate* gs = ctx->gs;
     s.line = *gs;
-    s.halftone = reinterpret_cast<ps_object*>(gs->halftone);
+    s.halftone = gs->halftone;
     s.transfer = gs->transfer_samples;
     s.keep(s.halftone);
     s.keep(s.transfer);
@@ -166,8 +166,7 @@ rip_status form_control(rip_context* ctx, const control_request& request, dev_no
     dl_follow_groups(ctx, list, request);
     switch (request.code) {
     case control::initial_clip:
-        ps_ref(list->clip);
-        *request.as<control::initial_clip>() = list->clip;
+        *request.as<control::initial_clip>() = ps_share(ctx, list->clip);
         return rip_status::ok;
     case control::list_clip: {
         auto* clip = request.as<control::list_clip>();
@@ -347,19 +346,15 @@ rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* 
         dl_set_line_state(gs, *recorded, dx, dy);
         if (list->marks_inside_clip)
             return rip_status::ok;
-        rip_path* clip = list->clip;
+        ps_owner clip = ps_share(ctx, list->clip);
         const device_point exact = player->exact_move();
         const bool by_pixels = clip->empty() || (exact.x == fx && exact.y == fy);
         const device_point by = by_pixels ? device_point{fx, fy} : exact;
         const bool moves = by.x != 0 || by.y != 0;
-        if (moves) {
+        if (moves)
             clip = path_copy(ctx, clip, by_pixels);
-            if (!clip)
-                return rip_status::VMerror;
-        } else {
-            ps_ref(clip);
-        }
-        ps_holder held(ctx, clip);
+        if (!clip)
+            return rip_status::VMerror;
         rip_status status = moves ? path_bbox_add(ctx, clip, by.x, by.y) : rip_status::ok;
         if (status == rip_status::ok)
             status = gs_clip_with_path(ctx, clip, fill_rule::nonzero);
@@ -375,18 +370,15 @@ rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* 
 
 // ----- starting a recording
 
-rip_status dev_push_display_list(rip_context* ctx, const char* device, rip_path* clip, bool uncoloured,
+rip_status dev_push_display_list(rip_context* ctx, const char* device, ps_owner<rip_path*> given, bool uncoloured,
                                  const rip_matrix& m) {
-    const rip_status flushed = imgmrg_flush(ctx);
-    if (rip_status status = failed(flushed) ? flushed : gs_push(ctx); failed(status)) {
-        ps_unref(ctx, clip);
-        return status;
-    }
+    RETURN_IF_FAILED(imgmrg_flush(ctx));
+    RETURN_IF_FAILED(gs_push(ctx));
     gstate* gs = ctx->gs;
     const auto record = [&]() -> rip_status {
-        if (clip) { // The state owns it from here on, whatever fails.
-            ps_unref(ctx, gs->clip);
-            gs->clip = clip;
+        rip_path* const clip = given;
+        if (clip) {
+            ps_replace(ctx, gs->clip, std::move(given));
             if (clip->flags & path_keeps_area) // So does what is painted in it or narrows it.
                 gs->state_flags |= state_keeps_area;
         }

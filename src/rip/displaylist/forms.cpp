@@ -222,16 +222,15 @@ rip_status form_draw(rip_context* ctx, form_record* form) {
         gstate* gs = ctx->gs;
         rip_matrix m;
         mtx_concat(m, form->matrix, gs->ctm);
-        rip_path* box = nullptr;
+        ps_owner<rip_path*> box;
         RETURN_IF_FAILED(path_make_rect(ctx, m, form->bbox[0], form->bbox[1], form->bbox[2], form->bbox[3], box));
         if (!drawn_directly && may_record(ctx)) {
-            RETURN_IF_FAILED(dev_push_display_list(ctx, "@formdisplaylist", box, false, m));
+            RETURN_IF_FAILED(dev_push_display_list(ctx, "@formdisplaylist", std::move(box), false, m));
             frame->records = frame->restore_due = true;
             frame->last_pattern_before = ctx->lists->last_pattern_id;
             frame->oldest_pattern_before = std::exchange(ctx->graphics->oldest_pattern_set, UINT32_MAX);
             return dev_ask<control::form_list_begin>(ctx, *form);
         }
-        ps_holder held(ctx, box);
         RETURN_IF_FAILED(gs_push(ctx));
         frame->restore_due = true;
         // A recorder clips to the box itself, and so do the procedures of PDF forms.

@@ -408,8 +408,9 @@ rip_status image_player::begin() {
         const bool samples = image.kind != image_kind::stencil;
         const auto w = static_cast<float>(samples ? image.width : image.mask_width);
         const auto h = static_cast<float>(samples ? image.height : image.mask_height);
-        RETURN_IF_FAILED(
-            path_make_rect(ctx, image_matrix_from(image.matrix, image.placed_origin()), 0, 0, w, h, outline));
+        ps_owner<rip_path*> made;
+        RETURN_IF_FAILED(path_make_rect(ctx, image_matrix_from(image.matrix, image.placed_origin()), 0, 0, w, h, made));
+        outline = made.release();
     }
     choose_rows();
     if (shows_nothing)

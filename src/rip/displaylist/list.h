@@ -13,9 +13,8 @@ int64_t dl_total_bytes(const rip_context* ctx);
 void dl_mark_glyphs(rip_context* ctx);
 bool display_list_release(rip_context* ctx, ps_object* object);
 
-// Starts recording a form or a pattern cell. It does a gsave, pushes the device and makes `clip` the clip, whose
-// reference it takes over.
-rip_status dev_push_display_list(rip_context* ctx, const char* device, rip_path* clip, bool uncoloured,
+// Starts recording a form or a pattern cell. It does a gsave, pushes the device and makes `clip` the clip.
+rip_status dev_push_display_list(rip_context* ctx, const char* device, ps_owner<rip_path*> clip, bool uncoloured,
                                  const rip_matrix& m);
 
 // Tells whether the form is large enough under this matrix for the numbers of device space. Otherwise what is recorded

@@ -202,27 +202,25 @@ rip_status dl_player::apply(dl_item item, dl_position at) {
         return error;
     if (found_layers && item != item_line)
         return rip_status::ok;
-    void* const object = static_cast<const dl_object*>(head)->object;
     switch (item) {
     case item_line:
         return apply_line(static_cast<const dl_line*>(head));
     case item_halftone: {
-        auto* halftone = static_cast<ps_object*>(object);
+        halftone_set* const halftone = static_cast<const dl_halftone*>(head)->object;
         if (halftone)
             ps_ref(halftone);
-        ps_unref(ctx, reinterpret_cast<ps_object*>(gs->halftone));
-        gs->halftone = reinterpret_cast<halftone_set*>(halftone);
+        ps_unref(ctx, std::exchange(gs->halftone, halftone));
         return send_halftone(ctx, reason_setup, node);
     }
     case item_transfer: {
-        auto* samples = static_cast<ps_object*>(object);
+        ps_object* const samples = static_cast<const dl_transfer*>(head)->object;
         if (samples)
             ps_ref(samples);
         ps_unref(ctx, std::exchange(gs->transfer_samples, samples));
         return send_transfer(ctx, reason_setup, node);
     }
     case item_params: {
-        auto* params = static_cast<param_cache*>(object);
+        param_cache* const params = static_cast<const dl_params*>(head)->object;
         ++params->refs;
         gs_free(ctx, std::exchange(gs->params, params));
         gs->params_serial = params->serial;
@@ -280,7 +278,11 @@ rip_status dl_player::apply_line(const dl_line* record) {
 rip_status dl_player::find_pixels(rip_path* path, fill_rule rule, region* limit, region*& result) const {
     const pixel_box& small = list->small_cell;
     const pixel_box cell{small.x0 + dx, small.x1 + dx, small.y0 + dy, small.y1 + dy};
-    return path_to_region(ctx, path, rule, limit, limit, result, small.x0 < small.x1 ? &cell : nullptr);
+    ps_owner<region*> found;
+    const rip_status status =
+        path_to_region(ctx, path, rule, limit, limit, found, small.x0 < small.x1 ? &cell : nullptr);
+    result = found.release();
+    return status;
 }
 
 // Does the same where the devices take paths. They don't know the cell, so the result is null for paths of other lists.
@@ -317,11 +319,11 @@ rip_status dl_player::apply_clip(dl_position at) {
             error = find_pixels_in_small_cell(path, rule, shape);
         if (shape) {
             ps_unref(ctx, path);
-            path = path_of_region(ctx, shape);
+            path = path_of_region(ctx, shape).release();
             error = path ? rip_status::ok : rip_status::VMerror;
         }
     } else {
-        path = path_of_region(ctx, get_region(ctx, bytes, dx, dy));
+        path = path_of_region(ctx, get_region(ctx, bytes, dx, dy)).release();
         error = path ? rip_status::ok : rip_status::VMerror;
     }
     ps_holder held(ctx, path);
@@ -384,12 +386,13 @@ rip_status dl_player::apply_page_clip(dl_position at) {
         ps_owner<region*> shape;
         if (const rip_status status = clip_region(at, page_region, shape); status != rip_status::ok)
             return status;
-        clip = path_of_region(ctx, shape.release());
-        if (!clip)
+        ps_owner made = path_of_region(ctx, shape.release());
+        if (!made)
             return rip_status::VMerror;
+        clip = made;
         page_clip& kept = page_clips[next_page_clip];
         next_page_clip = (next_page_clip + 1) % static_cast<uint32_t>(std::size(page_clips));
-        kept = {at, {ctx, clip}};
+        kept = {at, std::move(made)};
     }
     return dl_use_clip(ctx, clip, at ? 0 : start_clip_rule, node);
 }

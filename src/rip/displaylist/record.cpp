@@ -3,6 +3,7 @@
 #include "rip/displaylist/imagerecording.h"
 #include "rip/displaylist/store.h"
 #include "rip/displaylist/tiles.h"
+#include "rip/graphics/halftone.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
 
@@ -207,10 +208,10 @@ rip_status need_line(dl_store& s, const display_list& list, bool stroked) {
     return rip_status::ok;
 }
 
-rip_status put_object(dl_store& s, dl_item item, void* object) {
+template<class Object> rip_status put_object(dl_store& s, dl_item item, Object* object) {
     rip_status error = rip_status::ok;
     dl_position at;
-    auto* record = put<dl_object>(s, dl_record::item, 0, &error, &at);
+    auto* record = put<dl_object<Object>>(s, dl_record::item, 0, &error, &at);
     if (!record)
         return error;
     record->code = item;
@@ -221,8 +222,7 @@ rip_status put_object(dl_store& s, dl_item item, void* object) {
 
 rip_status need_screens(dl_store& s) {
     const gstate* gs = s.ctx->gs;
-    auto* halftone = reinterpret_cast<ps_object*>(gs->halftone);
-    if (halftone != s.halftone) {
+    if (halftone_set* const halftone = gs->halftone; halftone != s.halftone) {
         if (halftone)
             s.keep(halftone);
         s.halftone = halftone;
@@ -599,8 +599,8 @@ void dl_follow_groups(rip_context* ctx, display_list* list, const control_reques
     s.covered.push_back(s.covered.empty() ? nothing : s.covered.back());
     if (!tr_begins_apart(request))
         return;
-    if (begun->flags & tr_group_knockout ||
-        !s.is_page) // Its own marks don't mix, or nobody knows what lies beneath a form.
+    // The marks of a knockout group don't mix, and nobody knows what lies beneath a form.
+    if (begun->flags & tr_group_knockout || !s.is_page)
         s.covered.back() = everything;
     else if (!(begun->flags & tr_group_of_page))
         s.covered.back() = list->box;

@@ -65,10 +65,11 @@ struct dl_line : dl_head {
     float dash_offset;
     int32_t dash_count; // This many floats follow.
 };
-// The item is a halftone, a transfer or a set of sampled functions, which the store keeps alive.
-struct dl_object : dl_head {
-    void* object;
-};
+// The store keeps the object alive.
+template<class Object> struct dl_object : dl_head { Object* object; };
+using dl_halftone = dl_object<halftone_set>;
+using dl_transfer = dl_object<ps_object>; // the colorant_levels
+using dl_params = dl_object<param_cache>; // tables sampled from functions
 // Its bits are the fill rule.
 struct dl_clip : dl_head {
     bool is_region; // True if a region follows, false if a path does.

@@ -103,11 +103,10 @@ rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, r
     path_head h;
     std::memcpy(&h, from, sizeof h);
     if (!path || path->refs != 1 || path->capacity < h.count || path->glyph_count || h.glyph_count) {
-        rip_path* made = path_new(ctx, std::max(h.count, 16U));
+        ps_owner made = path_new(ctx, std::max(h.count, 16U));
         if (!made)
             return rip_status::VMerror;
-        ps_unref(ctx, path);
-        path = made;
+        ps_replace(ctx, path, std::move(made));
     } else if (path->region) {
         ps_unref(ctx, path->region);
         path->region = nullptr;

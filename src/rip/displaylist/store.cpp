@@ -83,7 +83,8 @@ void dl_store::clear(bool all) {
     extents.clear();
     marks = 0;
     std::fill(std::begin(items), std::end(items), dl_position{});
-    halftone = transfer = nullptr;
+    halftone = nullptr;
+    transfer = nullptr;
     colour_due = is_page;
     written_path = {};
     for (known_clip& k : clips)

@@ -76,8 +76,10 @@ struct dl_store {
     // These were written last.
     dl_position items[item_count];
     line_state line{};
-    ps_object *halftone = nullptr, *transfer = nullptr; // Both are among the kept objects.
-    ps_owner<rip_path*> written_path;                   // While it is held, it can't change.
+    // Both are among the kept objects.
+    halftone_set* halftone = nullptr;
+    ps_object* transfer = nullptr;
+    ps_owner<rip_path*> written_path; // While it is held, it can't change.
     dl_position written_path_at;
     bool colour_due = false;
     ps_value colour_intent; // the rendering intent of the colour in force

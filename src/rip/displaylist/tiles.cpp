@@ -113,8 +113,7 @@ struct tile_frame {
                 return rip_status::VMerror;
             if (!pixels->empty()) // The empty region is everybody's.
                 pixels->rule = fill_rule::any;
-            rip_path* const strip = path_of_region(ctx, pixels);
-            const ps_holder held(ctx, strip);
+            const ps_owner strip = path_of_region(ctx, pixels);
             if (!strip)
                 return rip_status::VMerror;
             ps_ref(gs->clip);
@@ -260,23 +259,22 @@ struct tile_frame {
             shown.y0 = part_shown & last_row ? last : shown.y0;
             shown.y1 = last + 1;
         }
-        rip_path* const clip = make_clip(ctx, shown);
+        const ps_owner clip = make_clip(ctx, shown);
         return clip ? play_within(ctx, clip) : rip_status::VMerror;
     }
 
     // Draws a cell only up to where the marks of its neighbours begin. Where two cells touch the same pixels,
     // translucent marks would show a line.
     rip_status play_apart(rip_context* ctx, int32_t column, int32_t row) const {
-        rip_path* clip = nullptr;
+        ps_owner<rip_path*> clip;
         RETURN_IF_FAILED(tiles.is_upright() ? make_upright_clip(ctx, column, row, clip)
                                             : make_turned_clip(ctx, column, row, clip));
         return clip ? play_within(ctx, clip) : play(ctx);
     }
 
-    // The clip moves with the cell. The function takes over the reference to it.
+    // The clip moves with the cell.
     rip_status play_within(rip_context* ctx, rip_path* clip) const {
         display_list* cell = pattern->tiling->cell;
-        const ps_holder held(ctx, clip);
         rip_path* const whole_clip = std::exchange(cell->clip, clip);
         const bool inside = std::exchange(cell->marks_inside_clip, false);
         const rip_status status = play(ctx);
@@ -285,12 +283,12 @@ struct tile_frame {
         return status;
     }
 
-    static rip_path* make_clip(rip_context* ctx, const pixel_extent& shown) {
+    static ps_owner<rip_path*> make_clip(rip_context* ctx, const pixel_extent& shown) {
         return path_make_device_rect(ctx, identity_matrix, shown.x0, shown.y0, shown.x1 - shown.x0,
                                      shown.y1 - shown.y0);
     }
     // These clips lie where the cell at (0, 0) does. The first one is null if the marks of neighbours don't meet.
-    rip_status make_upright_clip(rip_context* ctx, int32_t column, int32_t row, rip_path*& clip) const {
+    rip_status make_upright_clip(rip_context* ctx, int32_t column, int32_t row, ps_owner<rip_path*>& clip) const {
         const display_list& cell = *pattern->tiling->cell;
         const bool repeats = repeated.at == repeated_column::step::draw; // Then the copies are cut instead.
         const int32_t width = repeats ? INT32_MAX : tiles.distance_right(column, row);
@@ -309,11 +307,9 @@ struct tile_frame {
         return clip ? rip_status::ok : rip_status::VMerror;
     }
     // The pixels whose centres lie inside the cell: none of them lies in a neighbour, too.
-    rip_status make_turned_clip(rip_context* ctx, int32_t column, int32_t row, rip_path*& clip) const {
-        rip_path* const outline = path_copy(ctx, pattern->tiling->cell->clip, false);
-        const ps_holder held_outline(ctx, outline);
-        rip_path* const made = path_new(ctx, 0);
-        const ps_holder held(ctx, made);
+    rip_status make_turned_clip(rip_context* ctx, int32_t column, int32_t row, ps_owner<rip_path*>& clip) const {
+        const ps_owner outline = path_copy(ctx, pattern->tiling->cell->clip, false);
+        ps_owner made = path_new(ctx, 0);
         if (!outline || !made)
             return rip_status::VMerror;
         const device_point exact = tiles.exact_place(column, row);
@@ -322,8 +318,7 @@ struct tile_frame {
         made->region = std::exchange(outline->region, nullptr);
         RETURN_IF_FAILED(path_bbox_add(ctx, made, static_cast<float>(-tiles.dx(column, row)),
                                        static_cast<float>(-tiles.dy(column, row))));
-        ps_ref(made);
-        clip = made;
+        clip = std::move(made);
         return rip_status::ok;
     }
 
@@ -544,7 +539,9 @@ rip_status play_once(rip_context* ctx, tile_frame& frame) {
     if (!marked)
         return rip_status::VMerror;
     const ps_holder held(ctx, marked);
-    RETURN_IF_FAILED(path_to_region(ctx, cell->clip, fill_rule::nonzero, marked, marked, frame.tiles.cell));
+    ps_owner<region*> pixels;
+    RETURN_IF_FAILED(path_to_region(ctx, cell->clip, fill_rule::nonzero, marked, marked, pixels));
+    frame.tiles.cell = pixels.release();
     frame.player = new dl_player(ctx, cell, frame.node);
     frame.player->tiles = &frame.tiles;
     frame.player->image_tiles = &frame.image_tiles;

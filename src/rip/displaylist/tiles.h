@@ -19,9 +19,9 @@ public:
 
     // Takes over the caller's reference to the path, which may be null.
     void set(rip_context* ctx, rip_path* clip, fill_rule clip_rule);
-    // Finds the pixels in a cell, which are right within the rows of `limit`. The caller owns the result.
+    // Finds the pixels in a cell, which are right within the rows of `limit`.
     rip_status in_cell(rip_context* ctx, const dl_tiles& tiles, int32_t column, int32_t row, region* limit,
-                       region*& pixels);
+                       ps_owner<region*>& pixels);
 
 private:
     void forget_pixels(rip_context* ctx);

@@ -24,23 +24,20 @@ struct path_filler {
     dl_turned_clip& clip;
 
     rip_status fill(rip_path* path) const {
-        region* pixels = nullptr;
+        ps_owner<region*> pixels;
         const rip_status status = path_to_region(ctx, path, rule, limit, limit, pixels);
-        const ps_holder held(ctx, pixels);
         return status == rip_status::ok && !pixels->empty() ? tiles.fill_placed(ctx, pixels, node) : status;
     }
     rip_status fill_in_cell(rip_path* path, int32_t column, int32_t row) const {
-        region* pixels = nullptr;
+        ps_owner<region*> pixels;
         RETURN_IF_FAILED(path_to_region(ctx, path, rule, limit, limit, pixels));
-        const ps_holder held(ctx, pixels);
         return fill_in_cell(pixels, column, row);
     }
     rip_status fill_in_cell(region* pixels, int32_t column, int32_t row) const {
         if (pixels->empty())
             return rip_status::ok;
-        region* inner = nullptr;
+        ps_owner<region*> inner;
         RETURN_IF_FAILED(clip.in_cell(ctx, tiles, column, row, limit, inner));
-        const ps_holder held_inner(ctx, inner);
         region* common = region_intersect(ctx, pixels, inner, region_result::owned);
         const ps_holder held_common(ctx, common);
         if (!common)
@@ -68,8 +65,8 @@ struct seen_cells {
     }
 };
 
-rip_path* moved_copy(rip_context* ctx, const rip_path* path, device_point by) {
-    rip_path* copy = path_copy(ctx, path, false);
+ps_owner<rip_path*> moved_copy(rip_context* ctx, const rip_path* path, device_point by) {
+    ps_owner copy = path_copy(ctx, path, false);
     if (copy)
         static_cast<void>(path_bbox_add(ctx, copy, by.x, by.y)); // It can only fail for a region.
     return copy;
@@ -79,10 +76,9 @@ rip_path* moved_copy(rip_context* ctx, const rip_path* path, device_point by) {
 rip_status fill_together(const path_filler& filler, const seen_cells& cells, const rip_path& path) {
     constexpr uint32_t usual_slots = 1 << 14;
     const uint32_t needed = path.count + 1;
-    rip_path* all = path_new(filler.ctx, std::max(needed, usual_slots));
+    const ps_owner all = path_new(filler.ctx, std::max(needed, usual_slots));
     if (!all)
         return rip_status::VMerror;
-    const ps_holder held(filler.ctx, all);
     const auto flush = [&]() -> rip_status {
         if (all->empty())
             return rip_status::ok;
@@ -132,7 +128,7 @@ void dl_turned_clip::forget_pixels(rip_context* ctx) {
 }
 
 rip_status dl_turned_clip::in_cell(rip_context* ctx, const dl_tiles& tiles, int32_t column, int32_t row, region* limit,
-                                   region*& pixels) {
+                                   ps_owner<region*>& pixels) {
     constexpr int64_t most_cells = 4096; // The memory for the pixels of more could be large.
     const int64_t columns = int64_t{tiles.i1} - tiles.i0 + 1, rows = int64_t{tiles.j1} - tiles.j0 + 1;
     const bool keeps = columns <= most_cells && rows <= most_cells && columns * rows <= most_cells;
@@ -145,17 +141,15 @@ rip_status dl_turned_clip::in_cell(rip_context* ctx, const dl_tiles& tiles, int3
     region** const known =
         keeps ? &cells[static_cast<size_t>((row - tiles.j0) * columns + column - tiles.i0)] : nullptr;
     if (!known || !*known) {
-        rip_path* const moved = moved_copy(ctx, path, tiles.exact_place(column, row));
-        const ps_holder held(ctx, moved);
+        const ps_owner moved = moved_copy(ctx, path, tiles.exact_place(column, row));
         if (!moved)
             return rip_status::VMerror;
         if (const rip_status status = path_to_region(ctx, moved, rule, limit, limit, pixels);
             status != rip_status::ok || !known)
             return status;
-        *known = pixels;
+        *known = pixels.release();
     }
-    pixels = *known;
-    ps_ref(pixels);
+    pixels = ps_share(ctx, *known);
     return rip_status::ok;
 }
 
@@ -176,8 +170,7 @@ rip_status dl_tiles::fill_turned(rip_context* ctx, rip_path* path, fill_rule rul
     if (!stroke && !(path->flags & path_glyph_outline) && !path->glyph_count && quad_encloses(*clip.path, *path))
         return fill_together(filler, cells, *path);
     return cells.each([&](device_point by, int32_t column, int32_t row) {
-        rip_path* const shape = moved_copy(ctx, path, by);
-        const ps_holder held(ctx, shape);
+        const ps_owner shape = moved_copy(ctx, path, by);
         return shape ? filler.fill_in_cell(shape, column, row) : rip_status::VMerror;
     });
 }

@@ -7,6 +7,7 @@
 namespace rip {
 
 struct dist_state;
+struct sdk_object; // adapterrequests.h
 
 // An indirect object of one of the SDK's documents.
 struct dist_host_reference {
@@ -23,15 +24,15 @@ struct dist_marked_content {
 
 // The bridge sets dist_state::host; it is null in PostScript jobs.
 struct dist_host {
-    // Gives the PDF value of an SDK object (see adapterrequests.h), which is a PDF object or the layers that something
-    // belongs to. Indirect objects that it refers to are copied into the file.
-    virtual rip_status object_value(dist_state& state, const void* object, dist_value& result) = 0;
+    // Gives the PDF value of an SDK object, which is a PDF object or the layers that something belongs to. Indirect
+    // objects that it refers to are copied into the file.
+    virtual rip_status object_value(dist_state& state, sdk_object& object, dist_value& result) = 0;
     // Does the same for an SDK object that has come as a value of the interpreter.
     virtual rip_status operand_value(dist_state& state, ps_value operand, dist_value& result) = 0;
     // A form stands for this object of the SDK, so references to that object are to lead to the form.
     virtual void object_replaced(const dist_host_reference& reference, dist_object& form) = 0;
     // Gives the tag and the properties that the details of a group's layers, or of its marked content, stand for.
-    virtual rip_status marked_content(const void* details, dist_marked_content& result) = 0;
+    virtual rip_status marked_content(sdk_object& details, dist_marked_content& result) = 0;
     // In an update the SDK and the distiller draw their numbers from one supply.
     virtual int32_t new_object_number() = 0;
 

@@ -72,10 +72,11 @@ void estimate_from_letters(rip_context* ctx, glyph_program& program, const std::
     if (to.cap_height == 0)
         to.cap_height = height('l');
     const uint32_t glyph = glyph_of('l');
-    rip_path* path = glyph ? path_new(ctx, 32) : nullptr;
+    if (!glyph)
+        return;
+    const ps_owner path = path_new(ctx, 32);
     if (!path)
         return;
-    const ps_holder held(ctx, path);
     outline_builder out(ctx, path, identity_matrix);
     device_point advance;
     to.straight_letters = program.draw(ctx, glyph, out, advance) && !path->empty() &&

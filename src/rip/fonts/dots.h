@@ -24,14 +24,14 @@ public:
 
     // The outline is filled by the non-zero rule.
     void draw(outline_builder& out) const;
-    size_t corner_count() const { return corners.size(); }
-    size_t byte_count() const { return corners.size() * sizeof(corner); }
-
-private:
     struct corner {
         device_point at;
         bool starts; // a contour, which leads back to this corner
     };
+    const std::vector<corner>& get_corners() const { return corners; }
+    size_t byte_count() const { return corners.size() * sizeof(corner); }
+
+private:
     struct extent;
 
     extent find_extent(const rip_matrix& matrix) const;

@@ -188,7 +188,8 @@ void glyph_entry_add_region(glyph_entry* entry, const region* shape, int32_t ori
 // Glyphs don't depend on the job's flatness, which may have changed when they are shown again from the cache.
 constexpr float glyph_flatness = 0.3F;
 // Finds the pixels of a path that belongs to a cached glyph.
-rip_status glyph_path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, region* window, region*& result);
+rip_status glyph_path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, region* window,
+                                ps_owner<region*>& result);
 void font_keep_glyph(rip_context* ctx, font_instance* font, uint32_t glyph, glyph_entry* entry);
 
 // These tell whether a file is one of the engine's own fonts or resources, and whether such a file is being run.
@@ -221,7 +222,7 @@ rip_status text_fill(rip_context* ctx, std::span<const shown_glyph> glyphs, bool
 rip_status text_outline(rip_context* ctx, const shown_glyph& glyph, rip_path* path);
 // Returns a new path around what stroking the glyph of a font with PaintType 2 would paint, or null when memory is
 // short.
-rip_path* text_stroked_outline(rip_context* ctx, const shown_glyph& glyph);
+ps_owner<rip_path*> text_stroked_outline(rip_context* ctx, const shown_glyph& glyph);
 // False when the current device wants outlines instead of masks.
 bool text_takes_masks(const rip_context* ctx);
 

@@ -80,8 +80,8 @@ rip_status glyph_device_control(rip_context* ctx, const control_request& request
     case control::initial_clip:
         if (const mask_capture* c = state_of(node).capture.get(); c && c->entry) {
             const auto x = static_cast<float>(c->x + c->entry->x0), y = static_cast<float>(c->y + c->entry->y0);
-            rip_path* box = path_seg_alloc(ctx, x, y, x + c->entry->width, y + c->entry->height);
-            *request.as<control::initial_clip>() = box;
+            ps_owner<rip_path*>& box = *request.as<control::initial_clip>();
+            box = path_seg_alloc(ctx, x, y, x + c->entry->width, y + c->entry->height);
             return box ? rip_status::ok : rip_status::VMerror;
         }
         [[fallthrough]];
@@ -115,8 +115,7 @@ rip_status append_stroke_outline(rip_context* ctx, dev_node* node) {
     const glyph_device_state& state = state_of(node);
     if (!state.path)
         return rip_status::ok;
-    rip_path* outline = stroke_to_path(ctx, state.path);
-    const ps_holder held(ctx, outline);
+    const ps_owner outline = stroke_to_path(ctx, state.path);
     return outline ? append_subpaths(ctx, state.target, outline) : rip_status::VMerror;
 }
 
@@ -124,10 +123,8 @@ rip_status append_stroke_outline(rip_context* ctx, dev_node* node) {
 
 rip_status paint_region(rip_context* ctx, const mask_capture& capture, region* shape) {
     const gstate* gs = ctx->gs;
-    region* clip = nullptr;
-    if (rip_status status = path_to_region(ctx, gs->clip, gs->clip_rule(), nullptr, nullptr, clip); failed(status))
-        return status;
-    const ps_holder held(ctx, clip);
+    ps_owner<region*> clip;
+    RETURN_IF_FAILED(path_to_region(ctx, gs->clip, gs->clip_rule(), nullptr, nullptr, clip));
     const region* visible = region_intersect(ctx, shape, clip, region_result::borrowed);
     if (!visible)
         return rip_status::VMerror;
@@ -140,10 +137,8 @@ rip_status paint_kept(rip_context* ctx, dev_node* node, fill_rule rule) {
     const glyph_device_state& state = state_of(node);
     if (!state.path)
         return state.shape ? paint_region(ctx, *state.capture, state.shape) : rip_status::ok;
-    region *window = ctx->gs->clip->region, *shape = nullptr;
-    if (rip_status status = glyph_path_to_region(ctx, state.path, rule, window, shape); failed(status))
-        return status;
-    const ps_holder held(ctx, shape);
+    ps_owner<region*> shape;
+    RETURN_IF_FAILED(glyph_path_to_region(ctx, state.path, rule, ctx->gs->clip->region, shape));
     return paint_region(ctx, *state.capture, shape);
 }
 
@@ -308,10 +303,8 @@ rip_status push_cache_device(rip_context* ctx, std::shared_ptr<mask_capture> cap
     if (rip_status status = dev_push(ctx, device); failed(status))
         return status;
     state_of(ctx->gs->device_chain).capture = std::move(capture);
-    rip_path* box = nullptr;
-    if (rip_status status = dev_ask<control::initial_clip>(ctx, box); failed(status))
-        return status;
-    const ps_holder held(ctx, box);
+    ps_owner<rip_path*> box;
+    RETURN_IF_FAILED(dev_ask<control::initial_clip>(ctx, box));
     return gs_clip_set_path(ctx, box, fill_rule::nonzero);
 }
 
@@ -326,8 +319,7 @@ rip_status push_dots_device(rip_context* ctx, std::shared_ptr<dots_capture> capt
         return status;
     glyph_device_state& state = state_of(ctx->gs->device_chain);
     state.dots = std::move(capture);
-    rip_path* box = path_seg_alloc(ctx, -farthest_dot, -farthest_dot, farthest_dot, farthest_dot);
-    const ps_holder held(ctx, box);
+    const ps_owner box = path_seg_alloc(ctx, -farthest_dot, -farthest_dot, farthest_dot, farthest_dot);
     const rip_status status = box ? gs_clip_set_path(ctx, box, fill_rule::nonzero) : rip_status::VMerror;
     state.widest_clip = ctx->gs->clip;
     return status;

@@ -302,7 +302,8 @@ void glyph_entry_add_region(glyph_entry* entry, const region* shape, int32_t ori
     }
 }
 
-rip_status glyph_path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, region* window, region*& result) {
+rip_status glyph_path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, region* window,
+                                ps_owner<region*>& result) {
     const float of_job = std::exchange(ctx->gs->flatness, glyph_flatness);
     const rip_status status = path_to_region(ctx, path, rule, window, window, result);
     ctx->gs->flatness = of_job;
@@ -348,16 +349,15 @@ rip_status font_glyph(rip_context* ctx, font_instance* font, uint32_t glyph, gly
         return rip_status::ok;
     }
     const font_record* record = font->record;
-    rip_path* path = path_new(ctx, 32);
+    const ps_owner path = path_new(ctx, 32);
     if (!path)
         return rip_status::VMerror;
-    const ps_holder held(ctx, path);
     path->flags = path_glyph_outline; // Other text will show the same pixels, so the place mustn't matter.
     if (rip_status status = draw_outline(ctx, font, glyph, {}, path, record->paint_type != 2); failed(status))
         return status;
     if (path->empty() && (!record->program || record->program->grows))
         return rip_status::ok;
-    region* shape = nullptr;
+    ps_owner<region*> shape;
     path_stroke_outline(ctx, path);
     // Whatever size a document asks for: no page is so large.
     constexpr float largest = 16384;
@@ -367,7 +367,6 @@ rip_status font_glyph(rip_context* ctx, font_instance* font, uint32_t glyph, gly
         if (const rip_status status = glyph_path_to_region(ctx, path, fill_rule::nonzero, nullptr, shape);
             failed(status) && status != rip_status::limitcheck)
             return status;
-    const ps_holder held_shape(ctx, shape);
     entry = shape ? glyph_entry_new(ctx, shape->x0, shape->y0, shape->x1, shape->y1) : nullptr;
     if (entry) {
         glyph_entry_add_region(entry, shape, 0, 0);
@@ -501,10 +500,9 @@ private:
 };
 
 rip_status fill_outlines(rip_context* ctx, std::span<const shown_glyph> glyphs) {
-    rip_path* path = path_new(ctx, 64);
+    const ps_owner path = path_new(ctx, 64);
     if (!path)
         return rip_status::VMerror;
-    const ps_holder held(ctx, path);
     path->flags |= path_glyph_outline;
     for (const shown_glyph& g : glyphs)
         if (rip_status status = text_outline(ctx, g, path); failed(status))
@@ -526,11 +524,10 @@ device_point text_pixel(device_point origin) {
     return {whole(origin.x), whole(origin.y)};
 }
 
-rip_path* text_stroked_outline(rip_context* ctx, const shown_glyph& glyph) {
-    rip_path* path = path_new(ctx, 64);
-    const ps_holder held(ctx, path);
+ps_owner<rip_path*> text_stroked_outline(rip_context* ctx, const shown_glyph& glyph) {
+    const ps_owner path = path_new(ctx, 64);
     if (!path || failed(text_outline(ctx, glyph, path)))
-        return nullptr;
+        return {};
     const glyph_pen pen(ctx, *glyph.font);
     return stroke_to_path(ctx, path);
 }

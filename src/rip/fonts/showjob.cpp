@@ -372,14 +372,12 @@ rip_status append_to_current_path(rip_context* ctx, rip_path* outlines) {
 } // namespace
 
 rip_status show_job::append_outlines() {
-    rip_path* path = path_new(ctx, 64);
-    const ps_holder held(ctx, path);
+    const ps_owner path = path_new(ctx, 64);
     rip_status status = path ? rip_status::ok : rip_status::VMerror;
     for (size_t i = 0; i < run.size() && !failed(status); ++i) {
         const shown_glyph& g = run[i];
         if (purpose == show_purpose::stroke_outline && g.font->record->paint_type == 2) {
-            rip_path* outline = text_stroked_outline(ctx, g);
-            const ps_holder held_outline(ctx, outline);
+            const ps_owner outline = text_stroked_outline(ctx, g);
             status = outline ? append_subpaths(ctx, path, outline) : rip_status::VMerror;
             continue;
         }
@@ -446,7 +444,7 @@ ps_value show_job::begin_procedure() {
     if (purpose == show_purpose::measure) {
         status = dev_push(ctx, null_device);
     } else if (makes_outlines(purpose)) {
-        drawn.outline = {ctx, path_new(ctx, 32)};
+        drawn.outline = path_new(ctx, 32);
         status = drawn.outline ? push_charpath_device(ctx, drawn.outline, purpose == show_purpose::stroke_outline)
                                : rip_status::VMerror;
     }
@@ -542,8 +540,7 @@ rip_status show_job::begin_mask(const glyph_box& box) {
             drawn.capture = std::make_shared<mask_capture>(ctx, entry, x, y);
             return push_cache_device(ctx, drawn.capture);
         }
-    rip_path* clip = path_seg_alloc(ctx, pixels.x0, pixels.y0, pixels.x1, pixels.y1);
-    const ps_holder held(ctx, clip);
+    const ps_owner clip = path_seg_alloc(ctx, pixels.x0, pixels.y0, pixels.x1, pixels.y1);
     const rip_status status = clip ? gs_clip_with_path(ctx, clip, fill_rule::nonzero) : rip_status::VMerror;
     return status == rip_status::ok ? send_clip_path(ctx, clip, fill_rule::nonzero) : status;
 }

@@ -1,7 +1,4 @@
 // The records of the control requests by which the page model's adapter talks to the devices that write documents.
-//
-// An "SDK object" is the address of a counted object of the SDK (its IRCObject part). The engine only hands it back to
-// its host, and the adapter keeps it alive until the request returns.
 #pragma once
 
 #include <cstdint>
@@ -10,19 +7,21 @@ namespace rip {
 
 struct image_record;
 
+// Stands for a counted object of the SDK (its IRCObject part). The engine only hands the pointer back to its host, and
+// the adapter keeps the object alive until the request returns.
+struct sdk_object;
+
 // This request is sent before and after the content of a group that belongs to a layer or has a tag.
 struct adapter_marks {
     bool begins;
-    // The SDK object that describes the optional content or the marked content.
-    const void* details;
+    sdk_object* details; // It describes the optional content or the marked content.
 };
 
 struct adapter_alternate {
     // The number of the image.
     int32_t image;
     bool default_for_printing;
-    // The SDK object of the image's optional content, or null.
-    const void* layers;
+    sdk_object* layers; // the image's optional content, or null
 };
 
 // This request paints an image again that was written before. A PostScript job first offers each image that will come

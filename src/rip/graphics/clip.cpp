@@ -18,13 +18,6 @@ bool fits(const region* r, fill_rule rule) { return r && (r->rule == rule || r->
 
 bool is_rect(const rip_path* path, const region* shape) { return shape ? shape->single_rect : path_is_rect(path); }
 
-void set_clip(rip_context* ctx, rip_path* path) { // takes over the reference
-    gstate* gs = ctx->gs;
-    rip_path* old = gs->clip;
-    gs->clip = path;
-    ps_unref(ctx, old);
-}
-
 void set_clip_rule(gstate* gs, fill_rule rule) {
     gs->state_flags &= ~state_clip_evenodd;
     if (rule == fill_rule::evenodd)
@@ -55,10 +48,9 @@ rip_status clip_with_history(rip_context* ctx, rip_path* path, fill_rule rule) {
     if ((outer->region && outer->region->empty()) || (is_exact_rect(path) && inside(outer->box, path->box)))
         return rip_status::handled;
 
-    rip_path* clip = path_new(ctx, 0);
+    ps_owner clip = path_new(ctx, 0);
     if (!clip)
         return rip_status::VMerror;
-    ps_holder held(ctx, clip);
     const device_box box{std::max(path->box.x0, outer->box.x0), std::min(path->box.x1, outer->box.x1),
                          std::max(path->box.y0, outer->box.y0), std::min(path->box.y1, outer->box.y1)};
     if (box.x0 > box.x1 || box.y0 > box.y1 || (path->empty() && (!path->region || path->region->empty()))) {
@@ -71,37 +63,35 @@ rip_status clip_with_history(rip_context* ctx, rip_path* path, fill_rule rule) {
             clip->region->rule = fill_rule::any;
     }
     clip->flags |= path_box_valid;
-    clip->clip_shape = path_copy(ctx, path, path->empty());
+    clip->clip_shape = path_copy(ctx, path, path->empty()).release();
     if (!clip->region || !clip->clip_shape)
         return rip_status::VMerror;
     clip->clip_shape_rule = rule;
     clip->clip_outer = outer; // with the state's reference
-    gs->clip = held.release().as<rip_path>();
+    gs->clip = clip.release();
     set_clip_rule(gs, fill_rule::nonzero);
     return rip_status::ok;
 }
 
 // The pixels that all shapes of the history have in common, as a path without segments. Null: out of memory.
-rip_path* history_as_region(rip_context* ctx, const rip_path* clip) {
-    rip_path* result = path_copy(ctx, clip, true);
+ps_owner<rip_path*> history_as_region(rip_context* ctx, const rip_path* clip) {
+    ps_owner result = path_copy(ctx, clip, true);
     for (; result && clip && !result->region->empty(); clip = clip->clip_outer) {
-        rip_path* shape = path_copy(ctx, clip->clip_shape ? clip->clip_shape : clip, true);
-        ps_holder held_shape(ctx, shape);
-        region *pixels = nullptr, *common = nullptr;
-        if (shape &&
-            path_to_region(ctx, shape, clip->clip_shape_rule, result->region, result->region, pixels) == rip_status::ok)
-            common = region_intersect(ctx, pixels, result->region, region_result::borrowed);
-        if (common)
-            common = common->empty() ? region_empty(ctx) : region_copy(ctx, common);
-        ps_unref(ctx, pixels);
-        if (!common) {
-            ps_unref(ctx, result);
-            return nullptr;
-        }
-        if (!common->empty())
-            common->rule = fill_rule::any;
-        ps_unref(ctx, std::exchange(result->region, common));
-        result->box = box_of(common);
+        const ps_owner shape = path_copy(ctx, clip->clip_shape ? clip->clip_shape : clip, true);
+        ps_owner<region*> pixels;
+        if (!shape ||
+            path_to_region(ctx, shape, clip->clip_shape_rule, result->region, result->region, pixels) != rip_status::ok)
+            return {};
+        const region* const common = region_intersect(ctx, pixels, result->region, region_result::borrowed);
+        if (!common)
+            return {};
+        ps_owner own(ctx, common->empty() ? region_empty(ctx) : region_copy(ctx, common));
+        if (!own)
+            return {};
+        if (!own->empty())
+            own->rule = fill_rule::any;
+        result->box = box_of(own);
+        ps_replace(ctx, result->region, std::move(own));
     }
     return result;
 }
@@ -110,17 +100,14 @@ rip_path* history_as_region(rip_context* ctx, const rip_path* clip) {
 bool fills_by_winding(rip_context* ctx, rip_path* shape, fill_rule rule) {
     if (rule != fill_rule::evenodd)
         return rule == fill_rule::nonzero;
-    region *odd = nullptr, *wound = nullptr;
-    const bool same = path_to_region(ctx, shape, rule, nullptr, nullptr, odd) == rip_status::ok &&
-                      path_to_region(ctx, shape, fill_rule::nonzero, nullptr, nullptr, wound) == rip_status::ok &&
-                      region_equal(odd, wound);
-    ps_unref(ctx, odd);
-    ps_unref(ctx, wound);
-    return same;
+    ps_owner<region*> odd, wound;
+    return path_to_region(ctx, shape, rule, nullptr, nullptr, odd) == rip_status::ok &&
+           path_to_region(ctx, shape, fill_rule::nonzero, nullptr, nullptr, wound) == rip_status::ok &&
+           region_equal(odd, wound);
 }
 
 // A rectangle, or the one shape that all rectangles leave whole, is exact; only the rest needs pixels.
-rip_path* history_as_path(rip_context* ctx, const rip_path* clip) {
+ps_owner<rip_path*> history_as_path(rip_context* ctx, const rip_path* clip) {
     if (clip->region->empty())
         return path_copy(ctx, clip, true);
     const rip_path* only = nullptr;
@@ -137,30 +124,25 @@ rip_path* history_as_path(rip_context* ctx, const rip_path* clip) {
 }
 
 // The pixels are those of the whole path, if they are known already.
-rip_status clip_to_path(rip_context* ctx, rip_path* path, fill_rule rule, region* pixels) {
+rip_status clip_to_path(rip_context* ctx, rip_path* given, fill_rule rule, region* pixels) {
     gstate* gs = ctx->gs;
-    if (path->flags & path_user_cached) {
-        path = path_copy(ctx, path, false);
-        if (!path)
-            return rip_status::VMerror;
-    } else {
-        ps_ref(path);
-    }
-    set_clip(ctx, path);
+    ps_owner clip = given->flags & path_user_cached ? path_copy(ctx, given, false) : ps_share(ctx, given);
+    if (!clip)
+        return rip_status::VMerror;
+    ps_replace(ctx, gs->clip, std::move(clip));
     set_clip_rule(gs, rule);
+    rip_path* const path = gs->clip;
     if ((path->empty() && path->region) || fits(path->region, rule))
         return rip_status::ok;
-    ps_unref(ctx, path->region);
-    path->region = nullptr;
+    ps_unref(ctx, std::exchange(path->region, nullptr));
     // A list that is being recorded may never ask for the pixels.
     if (gs->device_flags & dev_interprets && !path_is_rect(path))
         return rip_status::ok;
-    if (pixels) {
-        ps_ref(pixels);
-        path->region = pixels;
-        return rip_status::ok;
-    }
-    return path_to_region_plain(ctx, path, rule, nullptr, nullptr, path->region);
+    ps_owner made = ps_share(ctx, pixels);
+    if (!made)
+        RETURN_IF_FAILED(path_to_region_plain(ctx, path, rule, nullptr, nullptr, made));
+    path->region = made.release();
+    return rip_status::ok;
 }
 
 // Blanks leave no more than their markers in a path.
@@ -199,29 +181,29 @@ rip_status gs_clip_with_path(rip_context* ctx, rip_path* path, fill_rule rule) {
     if (!clip->empty() && !is_rect(clip, clip->region) && quad_encloses(*path, *clip))
         return rip_status::handled;
 
-    region* converted = nullptr;
+    ps_owner<region*> converted;
     const bool reaches_far = inner.x1 > outer.x1 + far_away || inner.x0 < outer.x0 - far_away ||
                              inner.y1 > outer.y1 + far_away || inner.y0 < outer.y0 - far_away;
     if (!shape) {
-        region* limit = nullptr;
+        ps_owner<region*> limit;
         if (reaches_far) {
-            limit = region_new_rect(
-                ctx, static_cast<int32_t>(std::floor(outer.x0)) - 1, static_cast<int32_t>(std::floor(outer.y0)) - 1,
-                static_cast<int32_t>(std::ceil(outer.x1)) + 1, static_cast<int32_t>(std::ceil(outer.y1)) + 1);
+            limit = {ctx, region_new_rect(ctx, static_cast<int32_t>(std::floor(outer.x0)) - 1,
+                                          static_cast<int32_t>(std::floor(outer.y0)) - 1,
+                                          static_cast<int32_t>(std::ceil(outer.x1)) + 1,
+                                          static_cast<int32_t>(std::ceil(outer.y1)) + 1)};
             if (!limit)
                 return rip_status::VMerror;
         }
-        ps_holder held_limit(ctx, limit);
         if (rip_status status = path_to_region_plain(ctx, path, rule, limit, limit, converted);
             status != rip_status::ok)
             return status;
         shape = converted;
     }
-    ps_holder held(ctx, converted);
-    if (!clip->region)
-        if (rip_status status = path_to_region_plain(ctx, clip, old_rule, nullptr, nullptr, clip->region);
-            status != rip_status::ok)
-            return status;
+    if (!clip->region) {
+        ps_owner<region*> pixels;
+        RETURN_IF_FAILED(path_to_region_plain(ctx, clip, old_rule, nullptr, nullptr, pixels));
+        clip->region = pixels.release();
+    }
 
     region* common = region_intersect(ctx, shape, clip->region, region_result::borrowed);
     if (!common)
@@ -233,28 +215,25 @@ rip_status gs_clip_with_path(rip_context* ctx, rip_path* path, fill_rule rule) {
     if (region_equal(common, shape) && !path->empty() && !reaches_far && inner.y0 >= outer.y0 && inner.y1 <= outer.y1)
         return clip_to_path(ctx, path, rule, converted);
 
-    rip_path* result = path_new(ctx, 0);
+    ps_owner result = path_new(ctx, 0);
     if (!result)
         return rip_status::VMerror;
     result->region = common == shape ? region_copy(ctx, common) : region_share(ctx, common);
-    if (!result->region) {
-        ps_unref(ctx, result);
+    if (!result->region)
         return rip_status::VMerror;
-    }
     if (!result->region->empty()) // the empty one is everybody's
         result->region->rule = fill_rule::any;
     result->box = box_of(result->region);
     result->flags |= path_box_valid;
-    set_clip(ctx, result);
+    ps_replace(ctx, gs->clip, std::move(result));
     set_clip_rule(gs, fill_rule::nonzero);
     return rip_status::ok;
 }
 
 rip_status gs_clip(rip_context* ctx, fill_rule rule) {
-    gstate* gs = ctx->gs;
-    rip_path* path = gs->path;
+    ps_owner path = ps_share(ctx, ctx->gs->path);
     if (outlines_blanks(*path)) {
-        // Nothing shows through them, but readers of a written document may leave such text out of the clip.
+        // Nothing shows through them. Yet as text they would clip nothing away in a written PDF, as ISO 32000 has it.
         path = path_new(ctx, 0);
         if (!path)
             return rip_status::VMerror;
@@ -264,10 +243,7 @@ rip_status gs_clip(rip_context* ctx, fill_rule rule) {
         if (!path)
             return rip_status::VMerror;
         path->flags &= ~path_box_fixed;
-    } else {
-        ps_ref(path);
     }
-    ps_holder held(ctx, path);
     if (path->empty() && !path->region) {
         path->region = region_empty(ctx);
         if (!path->region)
@@ -284,33 +260,28 @@ rip_status gs_clip(rip_context* ctx, fill_rule rule) {
 
 rip_status gs_initclip(rip_context* ctx) {
     gstate* gs = ctx->gs;
-    rip_path* clip = nullptr;
-    if (rip_status status = dev_ask<control::initial_clip>(ctx, clip); failed(status))
-        return status;
-    if (!clip && gs->page_device && gs->page_device->imaging_clip) {
-        clip = gs->page_device->imaging_clip;
-        ps_ref(clip);
-    }
+    ps_owner<rip_path*> clip;
+    RETURN_IF_FAILED(dev_ask<control::initial_clip>(ctx, clip));
+    if (!clip && gs->page_device)
+        clip = ps_share(ctx, gs->page_device->imaging_clip);
     if (!clip)
         clip = path_seg_alloc(ctx, 0, 0, 0, 0);
     if (!clip)
         return rip_status::VMerror;
-    set_clip(ctx, clip);
+    ps_replace(ctx, gs->clip, std::move(clip));
     set_clip_rule(gs, fill_rule::nonzero);
     return send_clip(ctx, reason_initclip);
 }
 
 rip_status gs_clippath(rip_context* ctx) {
     gstate* gs = ctx->gs;
-    rip_path* path = gs->clip->clip_shape ? history_as_path(ctx, gs->clip) : path_copy(ctx, gs->clip, true);
-    if (!path)
+    ps_owner made = gs->clip->clip_shape ? history_as_path(ctx, gs->clip) : path_copy(ctx, gs->clip, true);
+    if (!made)
         return rip_status::VMerror;
-    if (path->empty() && gs->clip->clip_shape && !path->region->empty()) {
-        ps_ref(gs->clip); // Whoever fills the path under this clip needs no pixels.
-        path->clip_outer = gs->clip;
-    }
-    ps_unref(ctx, gs->path);
-    gs->path = path;
+    if (made->empty() && gs->clip->clip_shape && !made->region->empty())
+        made->clip_outer = ps_share(ctx, gs->clip).release(); // Whoever fills the path under this clip needs no pixels.
+    ps_replace(ctx, gs->path, std::move(made));
+    const rip_path* const path = gs->path;
     gs->state_flags &= ~state_current_point;
     for (uint32_t i = path->count; i-- > 0;)
         if (path->ops[i] != path_op::move && path->ops[i] != path_op::glyph) {
@@ -324,11 +295,10 @@ rip_status gs_clippath(rip_context* ctx) {
 rip_status gs_newpath(rip_context* ctx) {
     gstate* gs = ctx->gs;
     gs->state_flags &= ~state_current_point;
-    rip_path* path = path_new(ctx, 0);
+    ps_owner path = path_new(ctx, 0);
     if (!path)
         return rip_status::VMerror;
-    ps_unref(ctx, gs->path);
-    gs->path = path;
+    ps_replace(ctx, gs->path, std::move(path));
     return rip_status::ok;
 }
 

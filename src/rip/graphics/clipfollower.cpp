@@ -17,27 +17,10 @@ bool same_clip(const rip_path* a, const rip_path* b) {
 
 } // namespace
 
-clip_follower::clip_follower(rip_context* ctx, rip_path* outside) : context(ctx), base(outside) {
-    if (base)
-        ps_ref(base);
-}
-
-clip_follower::~clip_follower() {
-    for (rip_path* level : levels)
-        ps_unref(context, level);
-    ps_unref(context, current);
-    ps_unref(context, base);
-}
-
-void clip_follower::set_current(rip_path* clip) {
-    if (clip)
-        ps_ref(clip);
-    ps_unref(context, std::exchange(current, clip));
-}
+clip_follower::clip_follower(rip_context* ctx, rip_path* outside) : context(ctx), base(ps_share(ctx, outside)) {}
 
 void clip_follower::close_one(writer& out) {
     out.close_level();
-    ps_unref(context, levels.back());
     levels.pop_back();
 }
 
@@ -53,8 +36,7 @@ void clip_follower::follow(rip_path* clip, writer& out) {
             missing.push_back(step);
         } else {
             kept = static_cast<size_t>(level - levels.begin()) + 1;
-            ps_ref(step);
-            ps_unref(context, std::exchange(*level, step));
+            *level = ps_share(context, step);
         }
     }
     while (levels.size() > kept)
@@ -62,22 +44,20 @@ void clip_follower::follow(rip_path* clip, writer& out) {
 
     for (size_t i = missing.size(); i-- > 0;) {
         rip_path* step = missing[i];
-        ps_ref(step);
         if (levels.size() < most_levels) {
             out.open_level();
-            levels.push_back(step);
-        } else {
-            ps_unref(context, std::exchange(levels.back(), step));
+            levels.emplace_back();
         }
+        levels.back() = ps_share(context, step);
         out.clip(step->clip_shape, step->clip_shape_rule);
     }
-    set_current(clip);
+    current = ps_share(context, clip);
 }
 
 void clip_follower::close_all(writer& out) {
     while (!levels.empty())
         close_one(out);
-    set_current(nullptr);
+    current = {};
 }
 
 } // namespace rip

@@ -26,11 +26,10 @@ public:
     // `outside` is a clip that is already in force around the description, and is therefore not written. It may be
     // null.
     clip_follower(rip_context* ctx, rip_path* outside);
-    ~clip_follower();
     clip_follower(const clip_follower&) = delete;
     clip_follower& operator=(const clip_follower&) = delete;
 
-    rip_path* outside() const { return base; } // The answer is borrowed.
+    rip_path* outside() const { return base; }
     // When this is true, `follow` writes nothing.
     bool in_force(const rip_path* clip) const { return clip == current; }
     // Closes and opens levels until the description's clip is `clip`.
@@ -38,14 +37,11 @@ public:
     void close_all(writer& out);
 
 private:
-    void set_current(rip_path* clip);
     void close_one(writer& out);
 
     rip_context* context;
-    rip_path* base;              // counted
-    rip_path* current = nullptr; // counted
-    // For each open level this holds a reference to the clip that the level has reached.
-    std::vector<rip_path*> levels;
+    ps_owner<rip_path*> base, current;
+    std::vector<ps_owner<rip_path*>> levels; // Each open level has reached one of these clips.
 };
 
 } // namespace rip

@@ -37,6 +37,7 @@ enum colour_flags : uint32_t {
     cspace_devicen = 0x400,
     cspace_pattern = 0x800,
     cspace_code = 0xFFF,
+    cspace_final = 0xFF, // the code of the final space
 
     cspace_gray = 1,
     cspace_rgb = 3,

@@ -12,6 +12,7 @@
 namespace rip {
 
 class ps_value;
+template<class Reference> class ps_owner;
 enum class tr_image_step : int32_t;
 struct adapter_alternate;
 struct adapter_image_repeat;
@@ -45,6 +46,7 @@ struct ps_dict;
 struct region;
 struct rip_matrix;
 struct rip_path;
+struct sdk_object;
 struct tr_blend_space;
 struct tr_group_params;
 struct tr_light_inks;

@@ -50,11 +50,9 @@ rip_status null_control(rip_context* ctx, const control_request& request, dev_no
     case control::deactivate:
         return rip_status::ok;
     case control::initial_clip: {
-        rip_path* clip = path_seg_alloc(ctx, 0, 0, 0, 0);
-        if (!clip)
-            return rip_status::VMerror;
-        *request.as<control::initial_clip>() = clip;
-        return rip_status::ok;
+        ps_owner<rip_path*>& clip = *request.as<control::initial_clip>();
+        clip = path_seg_alloc(ctx, 0, 0, 0, 0);
+        return clip ? rip_status::ok : rip_status::VMerror;
     }
     default:
         return send_control(ctx, request, node->next);
@@ -69,8 +67,7 @@ rip_status dev_end_image_stage(rip_context* ctx, dev_node* node) {
 }
 
 rip_status dev_set_region_as_path(rip_context* ctx, region* shape, dev_node* node) {
-    rip_path* path = path_of_region(ctx, region_share(ctx, shape));
-    const ps_holder held(ctx, path);
+    const ps_owner path = path_of_region(ctx, region_share(ctx, shape));
     return path ? node->dev.set_path(ctx, path, fill_rule::nonzero, node) : rip_status::VMerror;
 }
 
@@ -170,15 +167,12 @@ rip_status exchange(rip_context* ctx, dev_override* table) {
     table->applied = !table->applied;
     for (int i = 0; i < table->count; ++i) {
         dev_override::pair& pair = table->pairs[i];
-        const ps_value found = ps_ref(ps_dict_get(systemdict, pair.name));
-        if (pair.value == ps_no_value) {
+        ps_owner found = ps_share(ctx, ps_dict_get(systemdict, pair.name));
+        if (pair.value == ps_no_value)
             ps_dict_remove(ctx, systemdict, pair.name);
-        } else if (rip_status status = ps_dict_put_raw(ctx, systemdict, pair.name, pair.value);
-                   status != rip_status::ok) {
-            ps_unref(ctx, found);
+        else if (rip_status status = ps_dict_put_raw(ctx, systemdict, pair.name, pair.value); status != rip_status::ok)
             return status;
-        }
-        pair.value = found;
+        pair.value = found.release();
     }
     return rip_status::ok;
 }

@@ -61,9 +61,8 @@ TEST_F(Device, grestoreTellsOnlyWhatChanged) {
     EXPECT_EQ(around([gs] { gs->colour.levels[0] = 5; }), "b:colour ");
     EXPECT_EQ(around([gs] { gs->paint_flags |= paint_overprint; }), "b:overprint ");
     EXPECT_EQ(around([this] {
-                  rip_path* clip = path_seg_alloc(ctx, 0, 0, 5, 5);
+                  const ps_owner clip = path_seg_alloc(ctx, 0, 0, 5, 5);
                   EXPECT_EQ(gs_clip_set_path(ctx, clip, fill_rule::nonzero), rip_status::ok);
-                  ps_unref(ctx, clip);
               }),
               "b:clip ");
 }
@@ -83,9 +82,8 @@ TEST_F(Device, clipsGoBackToThatOfTheLastGsave) {
     ASSERT_EQ(gs_push(ctx), rip_status::ok);
     const gstate before = *ctx->gs;
     for (float size : {9.0F, 5.0F}) {
-        rip_path* clip = path_seg_alloc(ctx, 0, 0, size, size);
+        const ps_owner clip = path_seg_alloc(ctx, 0, 0, size, size);
         EXPECT_EQ(gs_clip_set_path(ctx, clip, fill_rule::evenodd), rip_status::ok);
-        ps_unref(ctx, clip);
         ASSERT_EQ(gs_clipsave_core(ctx), rip_status::ok);
     }
     EXPECT_TRUE(gs_clip_to_gsave(ctx));
@@ -142,7 +140,7 @@ TEST_F(Device, namesFindTheNewestClass) {
 TEST_F(Device, clipsStayPaths) {
     ASSERT_EQ(dev_set_base(ctx, Spy<'b'>::device(dev_base)), rip_status::ok);
     gstate* gs = ctx->gs;
-    rip_path* page = path_seg_alloc(ctx, 0, 0, 10, 10);
+    const ps_owner page = path_seg_alloc(ctx, 0, 0, 10, 10);
     ASSERT_EQ(gs_clip_set_path(ctx, page, fill_rule::nonzero), rip_status::ok);
     take();
     build("m 1 1 l 9 1 l 5 9 h");
@@ -159,15 +157,12 @@ TEST_F(Device, clipsStayPaths) {
     build("");
     ASSERT_EQ(gs_clip(ctx, fill_rule::evenodd), rip_status::ok); // an empty path hides everything
     EXPECT_TRUE(gs->clip->region->empty());
-    ps_unref(ctx, page);
 }
 
 // Running out of memory anywhere leaves a state that can be used and released.
 TEST_F(Device, survivesEachFailingAllocation) {
     ASSERT_EQ(dev_set_base(ctx, Spy<'b'>::device(dev_base)), rip_status::ok);
-    rip_path* page = path_seg_alloc(ctx, 0, 0, 50, 50);
-    ASSERT_EQ(gs_clip_set_path(ctx, page, fill_rule::nonzero), rip_status::ok);
-    ps_unref(ctx, page);
+    ASSERT_EQ(gs_clip_set_path(ctx, path_seg_alloc(ctx, 0, 0, 50, 50).get(), fill_rule::nonzero), rip_status::ok);
     const auto work = [this]() -> rip_status {
         gsave_guard saved(ctx);
         rip_status status = saved.status();

@@ -168,13 +168,11 @@ rip_status outside_clip(rip_context* ctx, rip_path* path, fill_rule rule, bool& 
     outside = may_cull(gs, path) && !gs->erasing() && share_no_pixel(gs->clip->box, path->box, 0, 0);
     if (!outside || !(gs->device_flags & dev_base))
         return rip_status::ok;
-    region *clip = nullptr, *shape = nullptr;
+    ps_owner<region*> clip, shape;
     // What can't be converted can't be painted either.
     if (path_to_region(ctx, gs->clip, gs->clip_rule(), nullptr, nullptr, clip) == rip_status::ok &&
         path_to_region(ctx, path, rule, nullptr, nullptr, shape) == rip_status::ok)
         outside = region_bbox_disjoint(clip, shape);
-    ps_unref(ctx, clip);
-    ps_unref(ctx, shape);
     return rip_status::ok;
 }
 
@@ -250,8 +248,7 @@ rip_status send_path_or_region(rip_context* ctx, rip_path* path, fill_rule rule,
         shape = region_empty(ctx);
         if (!shape)
             return rip_status::VMerror;
-        ps_unref(ctx, path->region);
-        path->region = shape;
+        ps_unref(ctx, std::exchange(path->region, shape));
     }
     return send_region(ctx, shape, node);
 }

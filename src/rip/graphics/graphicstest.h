@@ -73,9 +73,9 @@ struct GraphicsTest : testing::Test {
     }
 
     region* regionOf(rip_path* path, fill_rule rule) {
-        region* r = nullptr;
+        ps_owner<region*> r;
         EXPECT_EQ(path_to_region(ctx, path, rule, nullptr, nullptr, r), rip_status::ok);
-        return r;
+        return r.release();
     }
 
     // The rows from top to bottom, each ended by a line break.

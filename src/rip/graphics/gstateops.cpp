@@ -275,11 +275,10 @@ rip_status settle(rip_context* ctx, ps_gstate* object) {
     record->saved = nullptr;
     record->owner = object;
     record->serial = gs_new_serial(ctx);
-    rip_path* path = path_copy(ctx, record->path, false);
+    ps_owner path = path_copy(ctx, record->path, false);
     if (!path)
         return rip_status::VMerror;
-    ps_unref(ctx, record->path);
-    record->path = path;
+    ps_replace(ctx, record->path, std::move(path));
     return rip_status::ok;
 }
 
@@ -305,14 +304,11 @@ rip_status fill_object(rip_context* ctx, const gstate* source, ps_gstate* object
 rip_status op_gstate(rip_context* ctx, ps_object*) {
     if (rip_status status = ps_ostack_reserve(ctx, 1); status != rip_status::ok)
         return status;
-    auto* object = vm_new<ps_gstate>(ctx, type_gstate, ctx->vm_mode);
+    ps_owner object(ctx, vm_new<ps_gstate>(ctx, type_gstate, ctx->vm_mode));
     if (!object)
         return rip_status::VMerror;
-    if (rip_status status = fill_object(ctx, ctx->gs, object); status != rip_status::ok) {
-        ps_unref(ctx, object);
-        return status;
-    }
-    return ps_push(ctx, object);
+    RETURN_IF_FAILED(fill_object(ctx, ctx->gs, object));
+    return ps_push(ctx, object.release());
 }
 
 rip_status op_currentgstate(rip_context* ctx, ps_object*) {

@@ -54,12 +54,19 @@ ps_value halftone_transfer_for_colorant(const gstate& gs, ps_value colorant) {
 }
 
 std::array<ps_value, 4> halftone_transfers_in_force(const gstate& gs) {
+    std::array<ps_value, 4> result;
+    // Documents ask for each mark, and few halftones have functions of their own.
+    const auto has_function = [](const halftone_entry& entry) { return ps_is_procedure(entry.transfer); };
+    if (!gs.halftone || std::ranges::none_of(gs.halftone->all(), has_function)) {
+        std::ranges::transform(gs.transfer, result.begin(),
+                               [](ps_value given) { return ps_is_procedure(given) ? given : ps_no_value; });
+        return result;
+    }
     const auto has_own = [&gs](int index) {
         const ps_value name = process_colorant_names[index];
         const halftone_entry* entry = halftone_find_entry(gs.halftone, name);
         return entry && entry->colorant == name;
     };
-    std::array<ps_value, 4> result;
     for (int i = 0; i < std::ssize(result); ++i)
         result[static_cast<size_t>(i)] = halftone_transfer_for_process(gs, !has_own(i) && has_own(i ^ 4) ? i ^ 4 : i);
     return result;

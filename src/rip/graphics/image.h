@@ -77,6 +77,7 @@ struct image_record {
     sample_position origin, mask_origin; // where the visible part begins, in samples and in mask bits
     int32_t width, height;               // the visible part; it is reset to width0 and height0 before every row
     int32_t width0, height0;
+    int64_t pixel_count;             // of the whole image, whichever part is visible; 0 if it is another in each band
     int32_t mask_width, mask_height; // A stencil has its size here too.
     int32_t mask_width0, mask_height0;
     rip_path* outline;                   // (0, 0, width, height) in device space, with its region

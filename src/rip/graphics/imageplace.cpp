@@ -49,7 +49,7 @@ void image_place(rip_context* ctx, image_record& image, int32_t width, int32_t h
         image.orientation = image_orientation::columns;
     }
     rip_matrix placed = m;
-    image.outline = path_make_device_rect_snap(ctx, placed, 0, 0, width, height);
+    image.outline = path_make_device_rect_snap(ctx, placed, 0, 0, width, height).release();
 }
 
 // The samples in the clip's box, which is grown by `pixels` on each side.

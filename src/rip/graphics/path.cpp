@@ -40,10 +40,7 @@ bool box_allows(const device_box& box, float x, float y) {
            y - box.y1 <= box_tolerance;
 }
 
-void drop_region(rip_context* ctx, rip_path* path) {
-    ps_unref(ctx, path->region);
-    path->region = nullptr;
-}
+void drop_region(rip_context* ctx, rip_path* path) { ps_unref(ctx, std::exchange(path->region, nullptr)); }
 
 // The block holds the slots, then one op for each.
 bool resize(rip_context* ctx, rip_path* path, uint32_t capacity) {
@@ -111,19 +108,17 @@ bool ends_with_segment(const rip_path* path) {
 
 } // namespace
 
-rip_path* path_new(rip_context* ctx, uint32_t capacity) {
-    auto* path = vm_new<rip_path>(ctx, type_path, 0);
+ps_owner<rip_path*> path_new(rip_context* ctx, uint32_t capacity) {
+    ps_owner path(ctx, vm_new<rip_path>(ctx, type_path, 0));
     if (!path)
-        return nullptr;
+        return path;
     path->attributes = attr_read;
     if (ctx->gs && ctx->gs->device_flags & (dev_glyph_outlines | dev_glyph_cache))
         path->flags = path_glyph_outline;
     else if (ctx->gs && ctx->gs->state_flags & state_keeps_area)
         path->flags = path_keeps_area;
-    if (capacity && !resize(ctx, path, capacity)) {
-        ps_unref(ctx, path);
-        return nullptr;
-    }
+    if (capacity && !resize(ctx, path, capacity))
+        return {};
     return path;
 }
 
@@ -145,14 +140,12 @@ bool path_release(rip_context* ctx, ps_object* object) {
     return true;
 }
 
-rip_path* path_copy(rip_context* ctx, const rip_path* source, bool keep_region) {
-    rip_path* copy = path_new(ctx, source ? source->count : 20);
+ps_owner<rip_path*> path_copy(rip_context* ctx, const rip_path* source, bool keep_region) {
+    ps_owner copy = path_new(ctx, source ? source->count : 20);
     if (!copy || !source)
         return copy;
-    if (!reserve_glyphs(ctx, copy, source->glyph_count)) {
-        ps_unref(ctx, copy);
-        return nullptr;
-    }
+    if (!reserve_glyphs(ctx, copy, source->glyph_count))
+        return {};
     copy->flags = source->flags & ~path_user_cached;
     copy->box = source->box;
     copy->count = source->count;
@@ -161,44 +154,9 @@ rip_path* path_copy(rip_context* ctx, const rip_path* source, bool keep_region) 
         std::copy_n(source->ops, source->count, copy->ops);
     }
     copy_glyphs(copy, source);
-    if (keep_region && source->region) {
-        ps_ref(source->region);
-        copy->region = source->region;
-    }
+    if (keep_region)
+        copy->region = ps_share(ctx, source->region).release();
     return copy;
-}
-
-rip_status path_copy_into(rip_context* ctx, const rip_path* source, rip_path*& target, bool copy_region) {
-    if (!source) {
-        ps_unref(ctx, target);
-        target = nullptr;
-        return rip_status::ok;
-    }
-    const bool has_region = copy_region && source->region;
-    region* shape = has_region ? region_copy(ctx, source->region) : nullptr;
-    if (has_region && !shape)
-        return rip_status::VMerror;
-    if (!target) {
-        target = path_copy(ctx, source, false);
-        if (!target) {
-            ps_unref(ctx, shape);
-            return rip_status::VMerror;
-        }
-    } else {
-        if (!reserve(ctx, target, source->count) || !reserve_glyphs(ctx, target, source->glyph_count)) {
-            ps_unref(ctx, shape);
-            return rip_status::VMerror;
-        }
-        target->flags = source->flags & ~path_user_cached;
-        target->box = source->box;
-        std::copy_n(source->slots, source->count, target->slots);
-        std::copy_n(source->ops, source->count, target->ops);
-        target->count = source->count;
-        copy_glyphs(target, source);
-        drop_region(ctx, target);
-    }
-    target->region = shape;
-    return rip_status::ok;
 }
 
 rip_status path_append(rip_context* ctx, rip_path* target, rip_path* source) {
@@ -361,13 +319,14 @@ void path_stroke_outline(rip_context* ctx, rip_path* path) {
     path->flags |= path_box_valid;
 }
 
-rip_path* path_of_region(rip_context* ctx, region* shape) {
-    rip_path* path = shape ? path_new(ctx, 0) : nullptr;
-    if (!path) {
-        ps_unref(ctx, shape);
-        return nullptr;
-    }
-    path->region = shape;
+ps_owner<rip_path*> path_of_region(rip_context* ctx, region* shape) {
+    ps_owner held(ctx, shape);
+    if (!shape)
+        return {};
+    ps_owner path = path_new(ctx, 0);
+    if (!path)
+        return path;
+    path->region = held.release();
     path_stroke_outline(ctx, path);
     return path;
 }
@@ -387,8 +346,8 @@ void fill_quad(rip_path* path, const device_point (&corner)[4]) {
 } // namespace
 
 rip_status path_make_rect(rip_context* ctx, const rip_matrix& m, float x0, float y0, float x1, float y1,
-                          rip_path*& result) {
-    rip_path* path = path_new(ctx, 4);
+                          ps_owner<rip_path*>& result) {
+    ps_owner path = path_new(ctx, 4);
     if (!path)
         return rip_status::VMerror;
     device_point corner[4] = {{x0, y0}, {x1, y0}, {x1, y1}, {x0, y1}};
@@ -398,32 +357,28 @@ rip_status path_make_rect(rip_context* ctx, const rip_matrix& m, float x0, float
     path_stroke_outline(ctx, path);
     path->flags &= ~path_box_valid;
     if (path_is_rect(path)) {
-        const rip_status status = path_to_region(ctx, path, fill_rule::nonzero, nullptr, nullptr, path->region);
-        if (status != rip_status::ok) {
-            ps_unref(ctx, path);
-            return status;
-        }
+        ps_owner<region*> pixels;
+        RETURN_IF_FAILED(path_to_region(ctx, path, fill_rule::nonzero, nullptr, nullptr, pixels));
+        path->region = pixels.release();
     }
-    result = path;
+    result = std::move(path);
     return rip_status::ok;
 }
 
-rip_path* path_seg_alloc(rip_context* ctx, float x0, float y0, float x1, float y1) {
+ps_owner<rip_path*> path_seg_alloc(rip_context* ctx, float x0, float y0, float x1, float y1) {
     if (x1 < x0)
         std::swap(x0, x1);
     if (y1 < y0)
         std::swap(y0, y1);
-    rip_path* path = path_new(ctx, 4);
+    ps_owner path = path_new(ctx, 4);
     if (!path)
-        return nullptr;
+        return path;
     path->flags = path_made_as_rect | path_box_valid;
     fill_quad(path, {{x0, y0}, {x1, y0}, {x1, y1}, {x0, y1}});
     path->box = {x0, x1, y0, y1};
     path->region = rect_to_region(ctx, x0, y0, x1, y1);
-    if (!path->region) {
-        ps_unref(ctx, path);
-        return nullptr;
-    }
+    if (!path->region)
+        return {};
     return path;
 }
 
@@ -454,21 +409,20 @@ rip_path* path_current_writable(rip_context* ctx) {
     gstate* gs = ctx->gs;
     if (gs->path->refs == 1)
         return gs->path;
-    rip_path* copy = path_copy(ctx, gs->path, false);
+    ps_owner copy = path_copy(ctx, gs->path, false);
     if (!copy)
         return nullptr;
     copy->flags &= ~path_box_fixed;
-    ps_unref(ctx, gs->path);
-    gs->path = copy;
-    return copy;
+    ps_replace(ctx, gs->path, std::move(copy));
+    return gs->path;
 }
 
-rip_status path_set_current(rip_context* ctx, rip_path* path) {
-    if (!path)
+rip_status path_set_current(rip_context* ctx, ps_owner<rip_path*> made) {
+    if (!made)
         return rip_status::VMerror;
     gstate* gs = ctx->gs;
-    ps_unref(ctx, gs->path);
-    gs->path = path;
+    ps_replace(ctx, gs->path, std::move(made));
+    rip_path* const path = gs->path;
     if (path->empty()) {
         gs->state_flags &= ~state_current_point;
         return rip_status::ok;
@@ -777,18 +731,15 @@ rip_status append_outline(rip_context* ctx, const region& shape) {
 
 rip_status path_from_region(rip_context* ctx) {
     gstate* gs = ctx->gs;
-    rip_path* old = gs->path;
-    if (!old->empty() || !old->region)
+    if (!gs->path->empty() || !gs->path->region)
         return rip_status::ok;
-    rip_path* path = path_new(ctx, 20);
+    ps_owner path = path_new(ctx, 20);
     if (!path)
         return rip_status::VMerror;
     const device_point current = gs->current_point, start = gs->subpath_start;
     const uint32_t had_point = gs->state_flags & state_current_point;
-    gs->path = path;
-
+    const ps_owner old(ctx, std::exchange(gs->path, path.release()));
     const rip_status status = append_outline(ctx, *old->region);
-    ps_unref(ctx, old);
     gs->current_point = current;
     gs->subpath_start = start;
     gs->state_flags = (gs->state_flags & ~state_current_point) | had_point;

@@ -87,14 +87,11 @@ struct rip_path : ps_object {
 
 // ----- whole paths. The functions that return a path return null when memory is short.
 
-rip_path* path_new(rip_context* ctx, uint32_t capacity);
+ps_owner<rip_path*> path_new(rip_context* ctx, uint32_t capacity);
 // Makes a path that stands for a region, and takes over the reference to that. A null region gives null.
-rip_path* path_of_region(rip_context* ctx, region* shape);
+ps_owner<rip_path*> path_of_region(rip_context* ctx, region* shape);
 // With `keep_region` the copy shares the source's region. A null source gives an empty path.
-rip_path* path_copy(rip_context* ctx, const rip_path* source, bool keep_region);
-// Copies into an existing empty path, or into a new one when `target` is null. The region is duplicated, not shared. A
-// null source makes the target null.
-rip_status path_copy_into(rip_context* ctx, const rip_path* source, rip_path*& target, bool copy_region);
+ps_owner<rip_path*> path_copy(rip_context* ctx, const rip_path* source, bool keep_region);
 // The target's region is left alone: append only where none is in use.
 rip_status path_append(rip_context* ctx, rip_path* target, rip_path* source);
 bool path_equal(const rip_path* a, const rip_path* b);
@@ -107,9 +104,9 @@ void path_stroke_outline(rip_context* ctx, rip_path* path);
 
 // Makes the path of a rectangle that is mapped by a matrix. Its region is made at once when it stays upright.
 rip_status path_make_rect(rip_context* ctx, const rip_matrix& m, float x0, float y0, float x1, float y1,
-                          rip_path*& result);
+                          ps_owner<rip_path*>& result);
 // Makes the path of a rectangle in device space, with its region.
-rip_path* path_seg_alloc(rip_context* ctx, float x0, float y0, float x1, float y1);
+ps_owner<rip_path*> path_seg_alloc(rip_context* ctx, float x0, float y0, float x1, float y1);
 
 // Appends a slot, or two for a curve, and returns the first one for the caller to fill in. Returns null when memory is
 // short. Don't append a break to an empty path.
@@ -123,8 +120,8 @@ bool path_release(rip_context* ctx, ps_object* object);
 
 // Returns the current path, which is copied first if it is shared. Returns null when memory is short.
 rip_path* path_current_writable(rip_context* ctx);
-// Makes the path the current one and takes over its reference. A null path gives VMerror.
-rip_status path_set_current(rip_context* ctx, rip_path* path);
+// Makes the path the current one. A null path gives VMerror.
+rip_status path_set_current(rip_context* ctx, ps_owner<rip_path*> path);
 
 // These build the current path. Callers make sure that there is a current point where one is needed. A point that is
 // not finite or leaves a fixed box gives rangecheck.
@@ -171,21 +168,21 @@ bool path_is_for_others(const rip_context* ctx);
 // Returns how many pixels the lines that a path keeps in place of a curve may be off.
 float path_flatness(const rip_context* ctx);
 // Returns a copy with lines in place of curves, or null when memory is short.
-rip_path* path_flattened(rip_context* ctx, const rip_path* path, float flatness);
+ps_owner<rip_path*> path_flattened(rip_context* ctx, const rip_path* path, float flatness);
 // Returns a path in which what lies outside the box and its margin has become lines along the edges, so that it fills
 // the same pixels inside. Curves that reach beyond become lines, which are closer by the factor `detail` than the
 // state's flatness asks. Returns null when memory is short.
-rip_path* path_clip_to_box(rip_context* ctx, const rip_path* path, const device_box& box, bool close_open,
-                           float detail = 1);
-// Readers of a written document may not cope with points millions of units away. If the path has some, `near` becomes a
-// new path for the caller, cut well outside any page; otherwise it stays null. `to_device` maps the written coordinates
-// to those of the path.
+ps_owner<rip_path*> path_clip_to_box(rip_context* ctx, const rip_path* path, const device_box& box, bool close_open,
+                                     float detail = 1);
+// Not all readers of a written document cope with points millions of pixels away. If the path has some, `near` becomes
+// a new path, cut well outside any page; otherwise it stays null. `to_device` maps the written coordinates to those of
+// the path.
 rip_status path_cut_if_far(rip_context* ctx, const rip_path* path, const rip_matrix& to_device, open_subpaths ends,
-                           rip_path*& near);
+                           ps_owner<rip_path*>& near);
 
-// Builds a user path, plain or encoded. The result is a new path, or with `append` the current path, which stays the
-// state's.
-rip_status upath_build(rip_context* ctx, ps_value userpath, bool append, rip_path*& result);
+// Builds a user path, plain or encoded, and appends it to a path, or to the current one.
+rip_status upath_build(rip_context* ctx, ps_value userpath, ps_owner<rip_path*>& result);
+rip_status upath_append(rip_context* ctx, ps_value userpath);
 // Reads the numbers of an array or an encoded number string. Anything else gives typecheck.
 rip_status upath_numbers(ps_value source, std::vector<float>& numbers);
 

@@ -33,8 +33,8 @@ struct Path : GraphicsTest {
 TEST_F(Path, cutToABoxFillsTheSameInsideIt) {
     for (int round = 0; round < 300; ++round) {
         buildRandom();
-        rip_path* cut = path_clip_to_box(ctx, ctx->gs->path, {5, 25, 8, 28}, true);
-        ASSERT_NE(cut, nullptr);
+        const ps_owner cut = path_clip_to_box(ctx, ctx->gs->path, {5, 25, 8, 28}, true);
+        ASSERT_TRUE(cut);
         for (uint32_t i = 0; i < cut->count; ++i) {
             const path_slot& s = cut->slots[i];
             if (cut->ops[i] != path_op::move)
@@ -54,27 +54,24 @@ TEST_F(Path, cutToABoxFillsTheSameInsideIt) {
                 ps_unref(ctx, r);
         }
         ps_unref(ctx, box);
-        ps_unref(ctx, cut);
     }
 }
 
 // Written documents are enlarged, and lines in place of curves would show.
 TEST_F(Path, cutToABoxKeepsTheCurvesInsideIt) {
     build("m 10 10 c 10 20 20 20 10 10 h m 10 10 l 90 90");
-    rip_path* cut = path_clip_to_box(ctx, ctx->gs->path, {5, 25, 5, 25}, false);
-    ASSERT_NE(cut, nullptr);
+    const ps_owner cut = path_clip_to_box(ctx, ctx->gs->path, {5, 25, 5, 25}, false);
+    ASSERT_TRUE(cut);
     EXPECT_EQ(std::vector(cut->ops, cut->ops + cut->count),
               (std::vector{path_op::curve, path_op::curve, path_op::close, path_op::line}));
-    ps_unref(ctx, cut);
 }
 
 TEST_F(Path, aQuadrilateralEnclosesAllSubpathsOrNone) {
-    rip_path* quad = path_seg_alloc(ctx, 10, 10, 30, 30);
+    const ps_owner quad = path_seg_alloc(ctx, 10, 10, 30, 30);
     build("m 11 11 l 20 11 l 15 20 m 20 20 l 30 20 l 25 30");
     EXPECT_TRUE(quad_encloses(*quad, *ctx->gs->path));
     build("m 11 11 l 20 11 l 15 20 m 20 20 l 31 20 l 25 30");
     EXPECT_FALSE(quad_encloses(*quad, *ctx->gs->path));
-    ps_unref(ctx, quad);
 }
 
 TEST_F(Path, reversedTwiceIsItself) {
@@ -82,7 +79,7 @@ TEST_F(Path, reversedTwiceIsItself) {
         buildRandom();
         rip_path* path = ctx->gs->path;
         region* before = regionOf(path, fill_rule::nonzero);
-        rip_path* twice = path_copy(ctx, path, false);
+        const ps_owner twice = path_copy(ctx, path, false);
         ASSERT_EQ(path_reverse(ctx, twice), rip_status::ok);
         region* once = regionOf(twice, fill_rule::nonzero);
         EXPECT_TRUE(region_equal(before, once));
@@ -91,27 +88,15 @@ TEST_F(Path, reversedTwiceIsItself) {
         EXPECT_TRUE(region_equal(before, after));
         for (region* r : {before, once, after})
             ps_unref(ctx, r);
-        ps_unref(ctx, twice);
     }
-}
-
-TEST_F(Path, aCopyIntoAnotherHasARegionOfItsOwn) {
-    rip_path *source = path_seg_alloc(ctx, 1, 1, 3, 2), *target = path_new(ctx, 4);
-    ASSERT_EQ(path_copy_into(ctx, source, target, true), rip_status::ok);
-    EXPECT_TRUE(path_equal(source, target));
-    target->region = region_grow(ctx, target->region, 1, 1, false);
-    EXPECT_EQ(picture(target->region, 5, 3), "####.\n####.\n####.\n");
-    EXPECT_EQ(picture(source->region, 5, 3), ".....\n.##..\n.....\n");
-    ps_unref(ctx, source);
-    ps_unref(ctx, target);
 }
 
 // Strokes of a clip that is made of pixels depend on this: no line may run through the region.
 TEST_F(Path, aRegionBecomesItsOutline) {
     const auto outline = [this](region* shape) {
-        rip_path* path = path_new(ctx, 0);
+        ps_owner path = path_new(ctx, 0);
         path->region = shape;
-        EXPECT_EQ(path_set_current(ctx, path), rip_status::ok);
+        EXPECT_EQ(path_set_current(ctx, std::move(path)), rip_status::ok);
         EXPECT_EQ(path_from_region(ctx), rip_status::ok);
         return ctx->gs->path;
     };

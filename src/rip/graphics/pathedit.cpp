@@ -81,10 +81,10 @@ rip_status path_reverse(rip_context* ctx, rip_path* path) {
     const std::vector<path_op> ops(path->ops, path->ops + count);
 
     // Written into a path of its own, so that running out of memory changes nothing. Each close may need a break.
-    rip_path* result = path_new(ctx, count + static_cast<uint32_t>(std::count(ops.begin(), ops.end(), path_op::close)));
+    const ps_owner result =
+        path_new(ctx, count + static_cast<uint32_t>(std::count(ops.begin(), ops.end(), path_op::close)));
     if (!result)
         return rip_status::VMerror;
-    ps_holder held(ctx, result);
     const auto write = [&](path_op op, const path_slot& slot) {
         result->ops[result->count] = op;
         result->slots[result->count++] = slot;
@@ -172,15 +172,13 @@ struct flattener : path_builder {
 
 } // namespace
 
-rip_path* path_flattened(rip_context* ctx, const rip_path* path, float flatness) {
-    rip_path* flat = path_new(ctx, path->count);
+ps_owner<rip_path*> path_flattened(rip_context* ctx, const rip_path* path, float flatness) {
+    ps_owner flat = path_new(ctx, path->count);
     if (!flat)
-        return nullptr;
+        return flat;
     flattener walker{{ctx, flat}, flatness};
-    if (!path_walk(path, open_subpaths::stay_open, walker)) {
-        ps_unref(ctx, flat);
-        return nullptr;
-    }
+    if (!path_walk(path, open_subpaths::stay_open, walker))
+        return {};
     path_stroke_outline(ctx, flat);
     flat->flags |= path->flags & path_box_pending;
     return flat;
@@ -202,11 +200,10 @@ rip_status path_flatten_current(rip_context* ctx) {
     const rip_path* old = gs->path;
     if (std::find(old->ops, old->ops + old->count, path_op::curve) == old->ops + old->count)
         return rip_status::ok;
-    rip_path* path = path_flattened(ctx, old, path_flatness(ctx));
+    ps_owner path = path_flattened(ctx, old, path_flatness(ctx));
     if (!path)
         return rip_status::VMerror;
-    ps_unref(ctx, gs->path);
-    gs->path = path;
+    ps_replace(ctx, gs->path, std::move(path));
     return rip_status::ok;
 }
 
@@ -292,32 +289,30 @@ struct slab_cutter : path_builder {
     static bool end() { return true; }
 };
 
-rip_path* cut(rip_context* ctx, const rip_path* source, const device_box& box, bool across, bool close_open,
-              float flatness) {
-    rip_path* path = path_new(ctx, source->count);
+ps_owner<rip_path*> cut(rip_context* ctx, const rip_path* source, const device_box& box, bool across, bool close_open,
+                        float flatness) {
+    ps_owner path = path_new(ctx, source->count);
     if (!path)
-        return nullptr;
-    slab_cutter cutter{{ctx, path}, box, across, flatness, {}, {}};
-    if (path_walk(source, close_open ? open_subpaths::close : open_subpaths::stay_open, cutter))
         return path;
-    ps_unref(ctx, path);
-    return nullptr;
+    slab_cutter cutter{{ctx, path}, box, across, flatness, {}, {}};
+    if (!path_walk(source, close_open ? open_subpaths::close : open_subpaths::stay_open, cutter))
+        return {};
+    return path;
 }
 
 } // namespace
 
-rip_path* path_clip_to_box(rip_context* ctx, const rip_path* source, const device_box& box, bool close_open,
-                           float detail) {
+ps_owner<rip_path*> path_clip_to_box(rip_context* ctx, const rip_path* source, const device_box& box, bool close_open,
+                                     float detail) {
     constexpr float margin = 2;
     const float flatness = ctx->gs->flatness / detail;
     const device_box wide{box.x0 - margin, box.x1 + margin, box.y0 - margin, box.y1 + margin};
-    rip_path* between = cut(ctx, source, wide, false, close_open, flatness);
+    const ps_owner between = cut(ctx, source, wide, false, close_open, flatness);
     if (!between)
-        return nullptr;
-    ps_holder held(ctx, between);
-    rip_path* path = cut(ctx, between, wide, true, close_open, flatness);
+        return {};
+    ps_owner path = cut(ctx, between, wide, true, close_open, flatness);
     if (!path)
-        return nullptr;
+        return path;
     if (path_is_rect(path) || !(source->flags & path_box_valid)) {
         path_stroke_outline(ctx, path);
         return path;
@@ -329,9 +324,10 @@ rip_path* path_clip_to_box(rip_context* ctx, const rip_path* source, const devic
 }
 
 rip_status path_cut_if_far(rip_context* ctx, const rip_path* path, const rip_matrix& to_device, open_subpaths ends,
-                           rip_path*& near) {
-    // Readers count in parts of pixels, and at 600 per inch not much farther. The largest pages go on all the same. And
-    // dashes are told apart before that: those on the page depend on where the line begins.
+                           ps_owner<rip_path*>& near) {
+    // Ghostscript 10.00 draws shapes wrongly that reach beyond 8 million pixels. That is so far at 4,600 per inch. The
+    // largest pages go on all the same. And dashes are told apart before that: those on the page depend on where the
+    // line begins.
     const bool is_dashed = ends == open_subpaths::stay_open && ctx->gs->dash && ctx->gs->dash->count > 0;
     float farthest = is_dashed ? 1 << 21 : 1 << 17, pixels_per_point = 1;
     if (const page_params* page = ctx->gs->page_device) {

@@ -73,8 +73,8 @@ struct path_teller {
 constexpr int element_points[] = {1, 1, 3, 0};
 
 struct forall_frame {
-    rip_path* path; // a copy; counted, as the procedures
-    ps_value procedures[4];
+    ps_owner<rip_path*> path; // a copy
+    ps_holder procedures[4];
     path_teller teller;
     device_point point; // the current point when it began
     uint32_t state_flags;
@@ -95,20 +95,11 @@ struct forall_frame {
                 ps_pop(ctx, 2 * i);
                 return status;
             }
-        return procedures[e];
+        return procedures[e].get();
     }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        rip_context* ctx = frame.ctx;
-        if (reason == cleanup_reason::restore) {
-            for (ps_value procedure : procedures)
-                if (!vm_object_survives_restore(ctx, procedure))
-                    return false;
-            return true;
-        }
-        ps_unref(ctx, std::exchange(path, nullptr));
-        for (ps_value& procedure : procedures)
-            ps_unref(ctx, std::exchange(procedure, rip_status::ok));
-        return true;
+    bool survives_restore(rip_context* ctx) const {
+        return std::ranges::all_of(procedures,
+                                   [ctx](const ps_holder& p) { return vm_object_survives_restore(ctx, p.get()); });
     }
 };
 
@@ -128,19 +119,17 @@ rip_status op_pathforall(rip_context* ctx, ps_object*) {
     if (gs->path->empty() && gs->path->region)
         if (rip_status status = path_from_region(ctx); status != rip_status::ok)
             return status;
-    rip_path* path = path_copy(ctx, gs->path, false);
+    ps_owner path = path_copy(ctx, gs->path, false);
     if (!path)
         return rip_status::VMerror;
     auto* frame = ps_push_frame<forall_frame>(ctx, frame_loop, "pathforall"_n);
-    if (!frame) {
-        ps_unref(ctx, path);
+    if (!frame)
         return rip_status::execstackoverflow;
-    }
-    frame->path = path;
+    frame->path = std::move(path);
     frame->point = gs->current_point;
     frame->state_flags = gs->state_flags;
     for (int i = 4; i-- > 0;)
-        frame->procedures[i] = *ctx->op--; // with their references
+        frame->procedures[i] = {ctx, *ctx->op--}; // with their references
     return rip_status::again;
 }
 

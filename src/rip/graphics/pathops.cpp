@@ -273,11 +273,10 @@ rip_status op_strokepath(rip_context* ctx, ps_object*) {
         return status;
     if (gs->path->empty())
         return rip_status::ok;
-    rip_path* outline = stroke_to_path(ctx, gs->path);
+    ps_owner outline = stroke_to_path(ctx, gs->path);
     if (!outline)
         return rip_status::VMerror;
-    ps_unref(ctx, gs->path);
-    gs->path = outline;
+    ps_replace(ctx, gs->path, std::move(outline));
     return rip_status::ok;
 }
 
@@ -285,19 +284,18 @@ rip_status op_strokepath(rip_context* ctx, ps_object*) {
 
 enum paint_kind { by_fill, by_eofill, by_stroke };
 
-// Returns the current path, counted, or null when memory is short. Where it is what clippath made of the current clip,
+// Returns the current path, or null when memory is short. Where it is what clippath made of the current clip,
 // a rectangle around that shows the same, and has exact edges.
-rip_path* path_to_paint(rip_context* ctx, int32_t kind) {
+ps_owner<rip_path*> path_to_paint(rip_context* ctx, int32_t kind) {
     const gstate* gs = ctx->gs;
     if (const device_box& box = gs->clip->box;
         kind != by_stroke && gs->path->empty() && gs->path->clip_outer == gs->clip)
         return path_seg_alloc(ctx, box.x0, box.y0, box.x1, box.y1);
-    ps_ref(gs->path);
-    return gs->path;
+    return ps_share(ctx, gs->path);
 }
 
 struct paint_frame {
-    rip_path* path; // counted
+    ps_owner<rip_path*> path;
     int32_t kind;
     bool painted;
 
@@ -310,8 +308,7 @@ struct paint_frame {
         if (kind == by_stroke)
             if (rip_status status = path_from_region(ctx); status != rip_status::ok)
                 return status;
-        ps_ref(gs->path);
-        ps_holder given(ctx, gs->path);
+        ps_owner given = ps_share(ctx, gs->path);
         path = path_to_paint(ctx, kind);
         if (!path)
             return rip_status::VMerror;
@@ -320,16 +317,9 @@ struct paint_frame {
         const fill_rule rule = kind == by_fill ? fill_rule::nonzero : fill_rule::evenodd;
         const rip_status status =
             kind == by_stroke ? send_stroked_path(ctx, path, fill_rule::stroke) : send_filled_path(ctx, path, rule);
-        if (failed(status)) { // an error handler finds the path as it was
-            ps_unref(ctx, ctx->gs->path);
-            ctx->gs->path = given.release().as<rip_path>();
-        }
+        if (failed(status)) // an error handler finds the path as it was
+            ps_replace(ctx, ctx->gs->path, std::move(given));
         return accepted(status);
-    }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason != cleanup_reason::restore)
-            ps_unref(frame.ctx, std::exchange(path, nullptr));
-        return true;
     }
 };
 
@@ -347,7 +337,7 @@ rip_status op_paint(rip_context* ctx, ps_object* self) {
 struct shape_frame {
     enum action : int32_t { fill, eofill, stroke, clip };
 
-    rip_path* path; // counted
+    ps_owner<rip_path*> path;
     action what;
     int32_t operands;
     int32_t stage;
@@ -396,21 +386,14 @@ struct shape_frame {
         ps_pop(ctx, operands);
         return rip_status::ok;
     }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason != cleanup_reason::restore)
-            ps_unref(frame.ctx, std::exchange(path, nullptr));
-        return true;
-    }
 };
 
-rip_status push_shape(rip_context* ctx, ps_value marker, shape_frame::action what, rip_path* path, int operands,
-                      const rip_matrix* matrix) {
+rip_status push_shape(rip_context* ctx, ps_value marker, shape_frame::action what, ps_owner<rip_path*> path,
+                      int operands, const rip_matrix* matrix) {
     auto* frame = ps_push_frame<shape_frame>(ctx, 0, marker);
-    if (!frame) {
-        ps_unref(ctx, path);
+    if (!frame)
         return rip_status::execstackoverflow;
-    }
-    frame->path = path;
+    frame->path = std::move(path);
     frame->what = what;
     frame->operands = operands;
     frame->has_matrix = matrix != nullptr;
@@ -442,17 +425,15 @@ rip_status op_rects(rip_context* ctx, ps_object* self) {
         if (rip_status status = ps_pop_floats(ctx, top - 3, v, 4); status != rip_status::ok)
             return status;
     }
-    rip_path* path = path_new(ctx, numbers ? 4 : 20);
+    ps_owner path = path_new(ctx, numbers ? 4 : 20);
     if (!path)
         return rip_status::VMerror;
     const rip_status status = numbers ? path_add_rect(ctx, path, v[0], v[1], v[2], v[3])
                                       : path_add_rect_list(ctx, path, *top, what != shape_frame::stroke);
-    if (status != rip_status::ok) {
-        ps_unref(ctx, path);
+    if (status != rip_status::ok)
         return status;
-    }
     static constexpr ps_value markers[] = {"rectfill"_n, "rectfill"_n, "rectstroke"_n, "rectclip"_n};
-    return push_shape(ctx, markers[what], what, path, (numbers ? 4 : 1) + matrix, matrix ? &m : nullptr);
+    return push_shape(ctx, markers[what], what, std::move(path), (numbers ? 4 : 1) + matrix, matrix ? &m : nullptr);
 }
 
 rip_status op_userpath(rip_context* ctx, ps_object* self) {
@@ -465,11 +446,10 @@ rip_status op_userpath(rip_context* ctx, ps_object* self) {
     const ps_value userpath = ctx->op[-int{matrix}];
     if (!ps_is_array(userpath))
         return rip_status::typecheck;
-    rip_path* path;
-    if (rip_status status = upath_build(ctx, userpath, false, path); status != rip_status::ok)
-        return status;
+    ps_owner<rip_path*> path;
+    RETURN_IF_FAILED(upath_build(ctx, userpath, path));
     static constexpr ps_value markers[] = {"ufill"_n, "ueofill"_n, "ustroke"_n};
-    return push_shape(ctx, markers[what], what, path, 1 + matrix, matrix ? &m : nullptr);
+    return push_shape(ctx, markers[what], what, std::move(path), 1 + matrix, matrix ? &m : nullptr);
 }
 
 rip_status op_uappend(rip_context* ctx, ps_object*) {
@@ -477,10 +457,9 @@ rip_status op_uappend(rip_context* ctx, ps_object*) {
         return rip_status::stackunderflow;
     if (!ps_is_array(*ctx->op))
         return rip_status::typecheck;
-    rip_path* path;
-    if (rip_status status = upath_build(ctx, *ctx->op, true, path); status != rip_status::ok)
-        return status;
+    RETURN_IF_FAILED(upath_append(ctx, *ctx->op));
     gstate* gs = ctx->gs;
+    rip_path* const path = gs->path;
     if (!path->empty()) {
         gs->current_point = {path->slots[path->count - 1].x1, path->slots[path->count - 1].y1};
         gs->subpath_start = gs->current_point;
@@ -504,10 +483,8 @@ rip_status op_ustrokepath(rip_context* ctx, ps_object*) {
         return rip_status::stackunderflow;
     if (!ps_is_array(ctx->op[-int{matrix}]))
         return rip_status::typecheck;
-    rip_path* path;
-    if (rip_status status = upath_build(ctx, ctx->op[-int{matrix}], false, path); status != rip_status::ok)
-        return status;
-    ps_holder held(ctx, path);
+    ps_owner<rip_path*> path;
+    RETURN_IF_FAILED(upath_build(ctx, ctx->op[-int{matrix}], path));
     gstate* gs = ctx->gs;
     const rip_matrix before = gs->user_ctm;
     if (matrix) {
@@ -515,10 +492,10 @@ rip_status op_ustrokepath(rip_context* ctx, ps_object*) {
         mtx_concat(pen, m, before);
         gs_set_ctm_of(ctx, gs, pen);
     }
-    rip_path* outline = path->empty() ? path_copy(ctx, path, false) : stroke_to_path(ctx, path);
+    ps_owner outline = path->empty() ? path_copy(ctx, path, false) : stroke_to_path(ctx, path);
     if (matrix)
         gs_set_ctm_of(ctx, gs, before);
-    const rip_status status = path_set_current(ctx, outline);
+    const rip_status status = path_set_current(ctx, std::move(outline));
     if (status == rip_status::ok)
         ps_pop(ctx, 1 + matrix);
     return status;

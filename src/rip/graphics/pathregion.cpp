@@ -93,9 +93,9 @@ void set_rule(region* r, fill_rule rule) {
         r->rule = rule;
 }
 
-rip_status answer(region* r, fill_rule rule, region*& result) {
+rip_status answer(rip_context* ctx, region* r, fill_rule rule, ps_owner<region*>& result) {
     set_rule(r, rule);
-    result = r;
+    result = {ctx, r};
     return r ? rip_status::ok : rip_status::VMerror;
 }
 
@@ -296,36 +296,34 @@ constexpr uint32_t long_path = 1 << 20; // slots
 // converted in a few parts, one after the other. Returns null when memory is short.
 region* scan_long_fill(rip_context* ctx, const rip_path* path, fill_rule rule, row_range range) {
     constexpr uint32_t most_parts = 16; // Each reads the whole path.
-    region* all = region_empty(ctx);
+    ps_owner all(ctx, region_empty(ctx));
     auto parts = static_cast<int32_t>(std::min(path->count / long_path + 1, most_parts));
     for (int32_t first = range.first; all && parts; --parts) {
         const int32_t end = first + static_cast<int32_t>((int64_t{range.end} - first) / parts);
         scan_converter converter(ctx, pixel_rule::cover, rule, first, end);
         outline_reader reader(converter, ctx->gs->flatness, first, end);
-        region* const part = walk_rows(path, {first, end}, reader) ? converter.finish() : nullptr;
-        region* const joined = part ? region_union(ctx, all, part, region_result::owned) : nullptr;
-        ps_unref(ctx, part);
-        ps_unref(ctx, std::exchange(all, joined));
+        const ps_owner part(ctx, walk_rows(path, {first, end}, reader) ? converter.finish() : nullptr);
+        all = {ctx, part ? region_union(ctx, all, part, region_result::owned) : nullptr};
         first = end;
     }
-    return all;
+    return all.release();
 }
 
 rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row_range range, const region* clip,
-                     region*& result, const pixel_box* cell = nullptr) {
+                     ps_owner<region*>& result, const pixel_box* cell = nullptr) {
     const auto [first, end] = range;
     if (first >= end)
-        return answer(region_empty(ctx), rule, result);
+        return answer(ctx, region_empty(ctx), rule, result);
     const bool stroke = rule == fill_rule::stroke, outline = path->flags & centre_rules;
     if (!stroke && !outline && path->count > long_path)
-        return answer(scan_long_fill(ctx, path, rule, range), rule, result);
+        return answer(ctx, scan_long_fill(ctx, path, rule, range), rule, result);
     const fill_rule inside = stroke ? fill_rule::nonzero : rule;
     const stroke_options options = stroke ? pixel_stroke_options(ctx, path, first, end, clip) : stroke_options{};
     const auto convert = [&](auto& converter) {
         outline_reader reader(converter, ctx->gs->flatness, range.first, range.end);
         const bool read =
             stroke ? stroke_outline(ctx, path, options, reader) : path_walk(path, open_subpaths::close, reader);
-        return read ? answer(converter.finish(), rule, result) : rip_status::VMerror;
+        return read ? answer(ctx, converter.finish(), rule, result) : rip_status::VMerror;
     };
     if (!outline) {
         scan_converter converter(ctx, pixel_rule::cover, inside, first, end);
@@ -336,7 +334,8 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
     if (pixel_box r; !stroke && !cell && find_centres_in_rect(path, r)) {
         r.y0 = std::max(r.y0, first);
         r.y1 = std::min(r.y1, end);
-        return answer(r.y0 < r.y1 ? region_new_rect(ctx, r.x0, r.y0, r.x1, r.y1) : region_empty(ctx), rule, result);
+        return answer(ctx, r.y0 < r.y1 ? region_new_rect(ctx, r.x0, r.y0, r.x1, r.y1) : region_empty(ctx), rule,
+                      result);
     }
     constexpr float wide = 16384; // the dropout converter keeps every column that an edge crosses
     const device_box& box = path->box;
@@ -352,7 +351,7 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
     const rip_status status = convert(converter);
     if (!converter.is_tangled())
         return status;
-    ps_unref(ctx, std::exchange(result, nullptr));
+    result = {};
     scan_converter plain(ctx, pixel_rule::centre, inside, first, end);
     plain.is_stroke = stroke;
     return convert(plain);
@@ -360,17 +359,16 @@ rip_status scan_path(rip_context* ctx, const rip_path* path, fill_rule rule, row
 
 // A path whose coordinates don't fit the converter's is cut to the clip first.
 rip_status scan_far_path(rip_context* ctx, const rip_path* path, fill_rule rule, device_point pen, const region& clip,
-                         const region* rows, region*& result) {
+                         const region* rows, ps_owner<region*>& result) {
     const auto limited = [](int32_t v) { return std::clamp(static_cast<float>(v), -device_limit, device_limit); };
     const device_box window{limited(clip.x0) - 2 * pen.x, limited(clip.x1) + 2 * pen.x, limited(clip.y0) - 2 * pen.y,
                             limited(clip.y1) + 2 * pen.y};
     const device_box& box = path->box;
     if (!(box.x0 < window.x1 && box.x1 > window.x0 && box.y0 < window.y1 && box.y1 > window.y0))
-        return answer(region_empty(ctx), rule, result);
-    rip_path* cut = path_clip_to_box(ctx, path, window, rule != fill_rule::stroke);
+        return answer(ctx, region_empty(ctx), rule, result);
+    const ps_owner cut = path_clip_to_box(ctx, path, window, rule != fill_rule::stroke);
     if (!cut)
         return rip_status::VMerror;
-    const ps_holder release(ctx, cut);
     return scan_path(ctx, cut, rule, rows_to_convert(ctx->gs, cut->box, pen.y, &clip, rows), &clip, result);
 }
 
@@ -380,8 +378,8 @@ bool lies_within(const device_box& box, const device_box& outer) {
 
 // Only whole regions are worth keeping. Long dashed lines lose the dashes that lie outside the clip.
 rip_status scan_user_path(rip_context* ctx, rip_path* path, fill_rule rule, row_range range, bool whole,
-                          const region* clip, region*& result) {
-    result = path_region_cache_lookup(ctx, path, rule);
+                          const region* clip, ps_owner<region*>& result) {
+    result = {ctx, path_region_cache_lookup(ctx, path, rule)};
     if (result)
         return rip_status::ok;
     RETURN_IF_FAILED(scan_path(ctx, path, rule, range, clip, result));
@@ -402,25 +400,24 @@ bool has_region_for(const rip_path* path, fill_rule rule) {
 } // namespace
 
 rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, region* clip, const region* rows,
-                          region*& result, const pixel_box* cell) {
+                          ps_owner<region*>& result, const pixel_box* cell) {
     const gstate* gs = ctx->gs;
     path_stroke_outline(ctx, path);
     if (has_region_for(path, rule)) {
-        ps_ref(path->region);
-        result = path->region;
+        result = ps_share(ctx, path->region);
         return rip_status::ok;
     }
     const device_box& box = path->box;
     const bool stroke = rule == fill_rule::stroke, flat = box.x1 <= box.x0 || box.y1 <= box.y0;
     if (path->empty() || (!stroke && flat && ctx->params.ignore_empty_fills))
-        return answer(region_empty(ctx), rule, result);
+        return answer(ctx, region_empty(ctx), rule, result);
 
     const bool outline = path->flags & centre_rules, keeps_area = path->flags & path_keeps_area;
     if (stroke && !keeps_area) {
         if (device_rect r; stroke_line_rect(ctx, path, is_thin_solid_stroke(ctx) || gs->half_line_width == 0, r))
-            return answer(rect_to_region(ctx, r.x0, r.y0, r.x1, r.y1), rule, result);
+            return answer(ctx, rect_to_region(ctx, r.x0, r.y0, r.x1, r.y1), rule, result);
     } else if (!stroke && !outline && path_is_rect(path)) {
-        return answer(rect_to_region(ctx, box.x0, box.y0, box.x1, box.y1), rule, result);
+        return answer(ctx, rect_to_region(ctx, box.x0, box.y0, box.x1, box.y1), rule, result);
     }
 
     device_point pen = stroke ? stroke_pen_extent(ctx) : device_point{};
@@ -429,7 +426,7 @@ rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, regi
     if (beyond_limits(box)) {
         if (clip)
             return scan_far_path(ctx, path, rule, pen, *clip, rows, result);
-        return flat ? answer(region_empty(ctx), rule, result) : rip_status::limitcheck;
+        return flat ? answer(ctx, region_empty(ctx), rule, result) : rip_status::limitcheck;
     }
     const row_range range =
         keeps_area && cell ? row_range{cell->y0, cell->y1} : rows_to_convert(gs, box, pen.y, clip, rows);
@@ -440,14 +437,13 @@ rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, regi
 }
 
 rip_status path_to_region_plain(rip_context* ctx, rip_path* path, fill_rule rule, region* clip, const region* rows,
-                                region*& result) {
+                                ps_owner<region*>& result) {
     if (!(path->flags & path_glyph_outline) ||
         std::find(path->ops, path->ops + path->count, path_op::glyph) != path->ops + path->count)
         return path_to_region(ctx, path, rule, clip, rows, result);
-    rip_path* copy = path_copy(ctx, path, false);
+    const ps_owner copy = path_copy(ctx, path, false);
     if (!copy)
         return rip_status::VMerror;
-    const ps_holder release(ctx, copy);
     copy->flags &= static_cast<uint16_t>(~path_glyph_outline);
     return path_to_region(ctx, copy, rule, clip, rows, result);
 }
@@ -455,8 +451,8 @@ rip_status path_to_region_plain(rip_context* ctx, rip_path* path, fill_rule rule
 namespace {
 
 // Finds the pixels of these rows whose centres lie inside the path.
-rip_status scan_centres(rip_context* ctx, const rip_path* path, row_range rows, region*& result) {
-    rip_path* cut = nullptr;
+rip_status scan_centres(rip_context* ctx, const rip_path* path, row_range rows, ps_owner<region*>& result) {
+    ps_owner<rip_path*> cut;
     if (beyond_limits(path->box)) {
         cut = path_clip_to_box(
             ctx, path, {-device_limit, device_limit, static_cast<float>(rows.first), static_cast<float>(rows.end)},
@@ -465,20 +461,19 @@ rip_status scan_centres(rip_context* ctx, const rip_path* path, row_range rows, 
             return rip_status::VMerror;
         path = cut;
     }
-    const ps_holder release(ctx, cut);
     const int32_t first = std::max(float_to_int_sat(path->box.y0), rows.first);
     const int32_t end = std::min(ceil_row(path->box.y1), rows.end);
     if (first >= end)
-        return answer(region_empty(ctx), fill_rule::nonzero, result);
+        return answer(ctx, region_empty(ctx), fill_rule::nonzero, result);
     scan_converter converter(ctx, pixel_rule::centre, fill_rule::nonzero, first, end);
     outline_reader reader(converter, ctx->gs->flatness, first, end);
-    return path_walk(path, open_subpaths::close, reader) ? answer(converter.finish(), fill_rule::nonzero, result)
+    return path_walk(path, open_subpaths::close, reader) ? answer(ctx, converter.finish(), fill_rule::nonzero, result)
                                                          : rip_status::VMerror;
 }
 
 } // namespace
 
-rip_status path_to_centres(rip_context* ctx, rip_path* path, const region& rows, region*& result) {
+rip_status path_to_centres(rip_context* ctx, rip_path* path, const region& rows, ps_owner<region*>& result) {
     path_stroke_outline(ctx, path);
     return scan_centres(ctx, path, {rows.y0, rows.y1}, result);
 }
@@ -487,17 +482,17 @@ rip_status path_make_region(rip_context* ctx, rip_path* path, bool by_centres) {
     if (!(path->flags & path_box_valid))
         path_stroke_outline(ctx, path);
     const device_box& box = path->box;
-    region* made = nullptr;
+    ps_owner<region*> made;
     if (path->empty()) {
-        made = region_empty(ctx);
+        made = {ctx, region_empty(ctx)};
     } else if (is_upright(path)) {
         // The page model is drawn in pixels.
         if (by_centres || (ctx->dom && !(ctx->gs->device_flags & dev_keeps_geometry))) {
             const auto edge = [](float v) { return float_to_int_sat(v + 0.4995F); };
             const int32_t x0 = edge(box.x0), y0 = edge(box.y0), x1 = edge(box.x1), y1 = edge(box.y1);
-            made = x0 < x1 && y0 < y1 ? region_new_rect(ctx, x0, y0, x1, y1) : region_empty(ctx);
+            made = {ctx, x0 < x1 && y0 < y1 ? region_new_rect(ctx, x0, y0, x1, y1) : region_empty(ctx)};
         } else {
-            made = rect_to_region(ctx, box.x0, box.y0, box.x1, box.y1);
+            made = {ctx, rect_to_region(ctx, box.x0, box.y0, box.x1, box.y1)};
         }
     } else {
         const render_extent& extent = ctx->graphics->extent;
@@ -510,8 +505,7 @@ rip_status path_make_region(rip_context* ctx, rip_path* path, bool by_centres) {
     if (!made)
         return rip_status::VMerror;
     set_rule(made, fill_rule::nonzero);
-    ps_unref(ctx, path->region);
-    path->region = made;
+    ps_replace(ctx, path->region, std::move(made));
     return rip_status::ok;
 }
 
@@ -537,10 +531,11 @@ static void overlap_neighbours(device_point (&corners)[4]) {
     }
 }
 
-rip_path* path_make_device_rect(rip_context* ctx, const rip_matrix& m, int32_t x, int32_t y, int32_t w, int32_t h) {
-    rip_path* path = path_new(ctx, 4);
+ps_owner<rip_path*> path_make_device_rect(rip_context* ctx, const rip_matrix& m, int32_t x, int32_t y, int32_t w,
+                                          int32_t h) {
+    ps_owner path = path_new(ctx, 4);
     if (!path)
-        return nullptr;
+        return path;
     const auto x0 = static_cast<float>(x), y0 = static_cast<float>(y);
     const float x1 = x0 + static_cast<float>(w), y1 = y0 + static_cast<float>(h);
     const device_point user[4] = {{x0, y0}, {x1, y0}, {x1, y1}, {x0, y1}};
@@ -559,16 +554,16 @@ rip_path* path_make_device_rect(rip_context* ctx, const rip_matrix& m, int32_t x
         good = slot;
     }
     path->flags |= path_region_first;
-    if (good && path_make_region(ctx, path) == rip_status::ok)
-        return path;
-    ps_unref(ctx, path);
-    return nullptr;
+    if (!good || path_make_region(ctx, path) != rip_status::ok)
+        return {};
+    return path;
 }
 
-rip_path* path_make_device_rect_snap(rip_context* ctx, rip_matrix& m, int32_t x, int32_t y, int32_t w, int32_t h) {
-    rip_path* path = path_make_device_rect(ctx, m, x, y, w, h);
+ps_owner<rip_path*> path_make_device_rect_snap(rip_context* ctx, rip_matrix& m, int32_t x, int32_t y, int32_t w,
+                                               int32_t h) {
+    ps_owner path = path_make_device_rect(ctx, m, x, y, w, h);
     if (!path)
-        return nullptr;
+        return path;
     const path_slot* s = path->slots;
     for (int i = 0; i < 2; ++i)
         if (std::fabs(s[i].x1 - s[i].x0) > 1 && std::fabs(s[i].y1 - s[i].y0) > 1)

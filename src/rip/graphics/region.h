@@ -141,28 +141,29 @@ bool region_release(rip_context* ctx, ps_object* object);
 // there is no clip.
 inline constexpr float device_limit = 2049870720.0F;
 
-// Finds the pixels that a path paints; the caller owns the result. The path's own region is reused when it was made for
+// Finds the pixels that a path paints. The path's own region is reused when it was made for
 // a compatible rule. `clip` and `rows` may be null. They only save work: the result is right within their rows, but is
 // not intersected with them. `cell` has the pixels of the small pattern cell that the path belongs to, if it does:
 // thin shapes on its edge are then kept.
 rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, region* clip, const region* rows,
-                          region*& result, const pixel_box* cell = nullptr);
+                          ps_owner<region*>& result, const pixel_box* cell = nullptr);
 // Does the same, but treats glyph outlines without markers as ordinary outlines.
 rip_status path_to_region_plain(rip_context* ctx, rip_path* path, fill_rule rule, region* clip, const region* rows,
-                                region*& result);
+                                ps_owner<region*>& result);
 // Stores the path's region in the path. It is made by the nonzero rule, and a pixel belongs to it when its centre does.
 // An upright rectangle takes every pixel that it touches, except with `by_centres` and when the page model is rendered.
 rip_status path_make_region(rip_context* ctx, rip_path* path, bool by_centres = false);
 // Finds the pixels whose centres lie inside a path, by the nonzero rule, in the rows that another region spans.
-rip_status path_to_centres(rip_context* ctx, rip_path* path, const region& rows, region*& result);
+rip_status path_to_centres(rip_context* ctx, rip_path* path, const region& rows, ps_owner<region*>& result);
 // Returns the region of every pixel that the rectangle touches.
 region* rect_to_region(rip_context* ctx, float x0, float y0, float x1, float y1);
 bool path_is_rect(const rip_path* path);
 // These make the path of a rectangle that is mapped by a matrix, with its region. The second one also straightens a
 // matrix that is nearly upright.
-rip_path* path_make_device_rect(rip_context* ctx, const struct rip_matrix& m, int32_t x, int32_t y, int32_t w,
-                                int32_t h);
-rip_path* path_make_device_rect_snap(rip_context* ctx, rip_matrix& m, int32_t x, int32_t y, int32_t w, int32_t h);
+ps_owner<rip_path*> path_make_device_rect(rip_context* ctx, const struct rip_matrix& m, int32_t x, int32_t y, int32_t w,
+                                          int32_t h);
+ps_owner<rip_path*> path_make_device_rect_snap(rip_context* ctx, rip_matrix& m, int32_t x, int32_t y, int32_t w,
+                                               int32_t h);
 // Tells whether the current line width is so small that strokes are drawn one pixel wide.
 bool stroke_is_thin(const rip_context* ctx);
 

@@ -180,8 +180,8 @@ TEST_F(ScanTest, rectanglesOfGlyphsAreFoundAsOtherOutlinesAre) {
         const auto corner = [&](int i) { // begins anywhere, and runs both ways round
             return corners[static_cast<size_t>(round + (round & 4 ? i : 4 - i)) & 3];
         };
-        region* const rows = region_new_rect(ctx, -100, round & 8 ? 1 : -100, 100, round & 16 ? 3 : 100);
-        region* found[2];
+        const ps_owner rows(ctx, region_new_rect(ctx, -100, round & 8 ? 1 : -100, 100, round & 16 ? 3 : 100));
+        ps_owner<region*> found[2];
         for (const bool has_more_points : {false, true}) {
             build("m " + corner(0) + " l " + corner(1) + (has_more_points ? " l " + corner(1) : "") + " l " +
                   corner(2) + " l " + corner(3) + " h");
@@ -190,8 +190,6 @@ TEST_F(ScanTest, rectanglesOfGlyphsAreFoundAsOtherOutlinesAre) {
                       rip_status::ok);
         }
         EXPECT_TRUE(region_equal(found[0], found[1])) << x0 << ' ' << y0 << ' ' << x1 << ' ' << y1;
-        for (region* r : {rows, found[0], found[1]})
-            ps_unref(ctx, r);
     }
 }
 
@@ -295,48 +293,37 @@ TEST_F(ScanTest, bandsAreCutFromOnePicture) {
         const fill_rule rule = round % 3 == 0   ? fill_rule::stroke
                                : round % 3 == 1 ? fill_rule::evenodd
                                                 : fill_rule::nonzero;
-        region* whole = regionOf(ctx->gs->path, rule);
-        region* sum = region_empty(ctx);
+        const ps_owner whole(ctx, regionOf(ctx->gs->path, rule));
+        ps_owner sum(ctx, region_empty(ctx));
         for (int y = -60; y < 160; y += 1 + round % 40) {
-            region* rows = region_new_rect(ctx, -1000, y, 1000, y + 1 + round % 40);
-            region* part = nullptr;
+            const ps_owner rows(ctx, region_new_rect(ctx, -1000, y, 1000, y + 1 + round % 40));
+            ps_owner<region*> part;
             ASSERT_EQ(path_to_region(ctx, ctx->gs->path, rule, nullptr, rows, part), rip_status::ok);
-            region* next = region_union(ctx, sum, part, region_result::owned);
-            for (region* r : {rows, part, sum})
-                ps_unref(ctx, r);
-            sum = next;
+            sum = {ctx, region_union(ctx, sum, part, region_result::owned)};
         }
         EXPECT_TRUE(region_equal(whole, sum)) << round;
-        ps_unref(ctx, whole);
-        ps_unref(ctx, sum);
     }
 }
 
 TEST_F(ScanTest, aMillionFiguresPaintWhatOneOfEachDoes) {
     build("m 0.5 0.5 l 9 3 l 4 7.5 h m 2 7 l 8 7 l 8 9 l 2 9 m 3 0.2 c 3 9 4 9 4 0.2 m 0 4 l 2 4 l 2 5 h");
     region* once = regionOf(ctx->gs->path, fill_rule::nonzero);
-    rip_path* path = path_copy(ctx, ctx->gs->path, false);
+    const ps_owner path = path_copy(ctx, ctx->gs->path, false);
     ASSERT_TRUE(path_seg_append_to(ctx, path, path_op::move));
-    while (path->count <= 1 << 20) {
-        rip_path* more = path_copy(ctx, path, false);
-        ASSERT_EQ(path_append(ctx, path, more), rip_status::ok);
-        ps_unref(ctx, more);
-    }
+    while (path->count <= 1 << 20)
+        ASSERT_EQ(path_append(ctx, path, path_copy(ctx, path, false).get()), rip_status::ok);
     region* often = regionOf(path, fill_rule::nonzero);
     EXPECT_EQ(picture(often, 10, 10), picture(once, 10, 10));
     for (region* r : {once, often})
         ps_unref(ctx, r);
-    ps_unref(ctx, path);
 }
 
 TEST_F(ScanTest, hugePathsAreCutToTheClip) {
     build("m -3e9 1 l 3e9 1 l 3e9 3 l 2 3 l 2 2 l -3e9 2 h");
-    region* clip = region_new_rect(ctx, 0, 0, 5, 5);
-    region* r = nullptr;
+    const ps_owner clip(ctx, region_new_rect(ctx, 0, 0, 5, 5));
+    ps_owner<region*> r;
     ASSERT_EQ(path_to_region(ctx, ctx->gs->path, fill_rule::nonzero, clip, nullptr, r), rip_status::ok);
     EXPECT_EQ(picture(r, 5, 5), ".....\n.....\n..###\n#####\n.....\n");
-    ps_unref(ctx, r);
-    ps_unref(ctx, clip);
     EXPECT_EQ(path_to_region(ctx, ctx->gs->path, fill_rule::nonzero, nullptr, nullptr, r), rip_status::limitcheck);
 }
 
@@ -358,11 +345,10 @@ TEST_F(ScanTest, wildCoordinatesDoNoHarm) {
         gs_stroke_margin(ctx->gs);
         for (fill_rule rule : {fill_rule::nonzero, fill_rule::evenodd, fill_rule::stroke}) {
             ctx->gs->device_flags ^= dev_culls;
-            region* r = nullptr;
+            ps_owner<region*> r;
             const rip_status status = path_to_region(ctx, ctx->gs->path, rule, clip, clip, r);
             ASSERT_EQ(status, rip_status::ok) << text;
             EXPECT_TRUE(r->empty() || (r->y0 >= 0 && r->y1 <= 60));
-            ps_unref(ctx, r);
         }
     }
     ps_unref(ctx, clip);
@@ -373,13 +359,11 @@ TEST_F(ScanTest, memoryThatRunsOutIsAnError) {
     for (uint64_t nth = 1;; ++nth) {
         region_scratch_release(ctx);
         mem_fail_after(ctx, nth);
-        region* r = nullptr;
+        ps_owner<region*> r;
         const rip_status status = path_to_region(ctx, ctx->gs->path, fill_rule::nonzero, nullptr, nullptr, r);
         mem_fail_after(ctx, 0);
-        if (status == rip_status::ok) {
-            ps_unref(ctx, r);
+        if (status == rip_status::ok)
             break;
-        }
         ASSERT_EQ(status, rip_status::VMerror);
     }
 }

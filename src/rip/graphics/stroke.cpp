@@ -1020,19 +1020,17 @@ bool stroke_outline(rip_context* ctx, const rip_path* path, const stroke_options
     return stroker(ctx, options, sink).run(path);
 }
 
-rip_path* stroke_to_path(rip_context* ctx, const rip_path* path) {
-    rip_path* outline = path_new(ctx, 20);
+ps_owner<rip_path*> stroke_to_path(rip_context* ctx, const rip_path* path) {
+    ps_owner outline = path_new(ctx, 20);
     if (!outline)
-        return nullptr;
+        return outline;
     stroke_options options = stroke_options_of(ctx);
     options.flatness = path_flatness(ctx);
     if (path_is_for_others(ctx)) // Adjusted outlines are right only for the pixels of this device.
         options.adjust = false;
     path_sink sink(ctx, outline);
-    if (!stroke_outline(ctx, path, options, sink)) {
-        ps_unref(ctx, outline);
-        return nullptr;
-    }
+    if (!stroke_outline(ctx, path, options, sink))
+        return {};
     path_stroke_outline(ctx, outline);
     return outline;
 }

@@ -50,7 +50,7 @@ stroke_options stroke_options_of(const rip_context* ctx);
 bool stroke_outline(rip_context* ctx, const rip_path* path, const stroke_options& options, outline_sink& sink);
 
 // Returns the outline as a new path, or null when memory is short.
-rip_path* stroke_to_path(rip_context* ctx, const rip_path* path);
+ps_owner<rip_path*> stroke_to_path(rip_context* ctx, const rip_path* path);
 
 // Returns how far the pen reaches from a line, in pixels.
 device_point stroke_pen_extent(const rip_context* ctx);

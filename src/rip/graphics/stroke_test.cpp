@@ -294,10 +294,7 @@ TEST_F(Stroke, farLinesEndSoon) {
 TEST_F(Stroke, dashesThatNobodySeesOrTellsApartAreNotMade) {
     const auto segments = [this](const char* path) {
         build(path);
-        rip_path* outline = stroke_to_path(ctx, ctx->gs->path);
-        const uint32_t count = outline->count;
-        ps_unref(ctx, outline);
-        return count;
+        return stroke_to_path(ctx, ctx->gs->path)->count;
     };
     ctx->gs->clip->box = {0, 12, 0, 1};
     style(1, line_cap::butt, line_join::miter, 1e9F);
@@ -329,7 +326,7 @@ TEST_F(Stroke, isFilledOutlineOfTheSameShape) {
         build("m " + place() + " " + place() + " c " + place() + " " + place() + " " + place() + " " + place() + " " +
               place() + " " + place() + " l " + place() + " " + place());
         region* stroked = regionOf(ctx->gs->path, fill_rule::stroke);
-        rip_path* outline = stroke_to_path(ctx, ctx->gs->path);
+        const ps_owner outline = stroke_to_path(ctx, ctx->gs->path);
         region* filled = regionOf(outline, fill_rule::nonzero);
         // But for edges that were brought to the same phase
         const std::string a = picture(stroked, 64, 64), b = picture(filled, 64, 64);
@@ -339,7 +336,6 @@ TEST_F(Stroke, isFilledOutlineOfTheSameShape) {
         EXPECT_LT(different, 40) << a << b;
         ps_unref(ctx, stroked);
         ps_unref(ctx, filled);
-        ps_unref(ctx, outline);
     }
 }
 
@@ -364,13 +360,12 @@ TEST_F(Stroke, hasTheSamePixelsInStrips) {
         build(text + (round % 3 ? "" : " h"));
         region* const whole = regionOf(ctx->gs->path, fill_rule::stroke);
         for (int32_t first = 0; first < 200; first += 25) {
-            region *strip = region_new_rect(ctx, 0, first, 64, first + 25), *drawn = nullptr;
+            const ps_owner strip(ctx, region_new_rect(ctx, 0, first, 64, first + 25));
+            ps_owner<region*> drawn;
             ASSERT_EQ(path_to_region(ctx, ctx->gs->path, fill_rule::stroke, nullptr, strip, drawn), rip_status::ok);
-            region* const expected = region_intersect(ctx, whole, strip, region_result::owned);
-            region* const found = region_intersect(ctx, drawn, strip, region_result::owned);
+            const ps_owner expected(ctx, region_intersect(ctx, whole, strip, region_result::owned));
+            const ps_owner found(ctx, region_intersect(ctx, drawn, strip, region_result::owned));
             EXPECT_TRUE(region_equal(expected, found)) << round << " from row " << first;
-            for (region* r : {strip, drawn, expected, found})
-                ps_unref(ctx, r);
         }
         ps_unref(ctx, whole);
     }
@@ -407,12 +402,11 @@ TEST_F(Stroke, isTheSameInPartsWhenItIsVeryLong) {
         build(c.path);
         region* stroked = regionOf(ctx->gs->path, fill_rule::stroke);
         EXPECT_LT(ctx->graphics->regions.scan.edges_capacity, 600'000U) << c.name;
-        rip_path* outline = stroke_to_path(ctx, ctx->gs->path);
+        const ps_owner outline = stroke_to_path(ctx, ctx->gs->path);
         region* filled = regionOf(outline, fill_rule::nonzero);
         EXPECT_EQ(picture(stroked, 64, 64), picture(filled, 64, 64)) << c.name;
         ps_unref(ctx, stroked);
         ps_unref(ctx, filled);
-        ps_unref(ctx, outline);
     }
 }
 

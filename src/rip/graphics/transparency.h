@@ -37,7 +37,6 @@ struct tr_params {
     uint8_t alpha_is_shape = 0;
     uint8_t text_knockout = 1;
     uint8_t mark_flags = 0; // The PDF reader keeps its transparent_bits here.
-    uint8_t reserved = 0;
     rip::blend_mode mode = rip::blend_mode::normal;
     float fill_alpha = 1, stroke_alpha = 1;
     int32_t soft_mask = 0; // This is the id of the soft mask in force, or 0 for none.
@@ -51,9 +50,9 @@ constexpr int32_t no_mask = 0;
 
 // This record comes with control::group_begin.
 struct tr_group_params {
-    int32_t space;   // The blending space has this many components. -1 keeps the parent's space.
-    int32_t profile; // This is the index of its profile, or -1 for none.
-    int32_t flags;   // These are the tr_group_ bits below.
+    int32_t space = -1;   // The blending space has this many components. -1 keeps the parent's space.
+    int32_t profile = -1; // This is the index of its profile, or -1 for none.
+    int32_t flags = 0;    // These are the tr_group_ bits below.
 };
 static_assert(sizeof(tr_group_params) == 12, "it is sent as bytes");
 inline constexpr int32_t tr_group_knockout = 1, tr_group_isolated = 2, tr_group_of_page = 4, tr_group_softmask = 8;

@@ -12,6 +12,7 @@
 #include <cmath>
 #include <cstring>
 #include <optional>
+#include <utility>
 
 namespace rip {
 namespace {
@@ -214,6 +215,37 @@ rip_status mark_end(rip_context* ctx) {
     return rip_status::ok;
 }
 
+// Builds the user path at the end of another one, which nobody else knows: an error then leaves nothing behind.
+rip_status add_userpath(rip_context* ctx, ps_value userpath, ps_owner<rip_path*>& path) {
+    const auto* array = userpath.as<ps_array>();
+    if (!array->readable())
+        return rip_status::invalidaccess;
+    if (!path)
+        return rip_status::VMerror;
+    gstate* gs = ctx->gs;
+    path->flags &= ~path_box_fixed;
+    rip_path* const before = std::exchange(gs->path, path.release());
+
+    const rip_matrix ctm = gs->ctm;
+    const device_point point = gs->current_point, start = gs->subpath_start;
+    const uint32_t had_point = gs->state_flags & state_current_point;
+    gs->state_flags &= ~state_current_point;
+    // Whole pixels, so that equal paths elsewhere differ by whole pixels too.
+    gs->ctm.tx = static_cast<float>(std::floor(ctm.tx + 0.5));
+    gs->ctm.ty = static_cast<float>(std::floor(ctm.ty + 0.5));
+
+    rip_status status = array->length == 2 ? run_encoded(ctx, array) : run_plain(ctx, array);
+    if (status == rip_status::ok)
+        status = mark_end(ctx);
+
+    path = {ctx, std::exchange(gs->path, before)};
+    gs->ctm = ctm;
+    gs->current_point = point;
+    gs->subpath_start = start;
+    gs->state_flags = (gs->state_flags & ~state_current_point) | had_point;
+    return status;
+}
+
 } // namespace
 
 rip_status upath_numbers(ps_value source, std::vector<float>& numbers) {
@@ -229,48 +261,18 @@ rip_status upath_numbers(ps_value source, std::vector<float>& numbers) {
     return rip_status::ok;
 }
 
-rip_status upath_build(rip_context* ctx, ps_value userpath, bool append, rip_path*& result) {
-    const auto* array = userpath.as<ps_array>();
-    if (!array->readable())
-        return rip_status::invalidaccess;
+rip_status upath_build(rip_context* ctx, ps_value userpath, ps_owner<rip_path*>& result) {
+    result = path_new(ctx, 20);
+    return add_userpath(ctx, userpath, result);
+}
+
+rip_status upath_append(rip_context* ctx, ps_value userpath) {
     gstate* gs = ctx->gs;
-    // Built in a path of its own in any case: an error then leaves nothing behind.
-    rip_path* path = append ? path_copy(ctx, gs->path, false) : path_new(ctx, 20);
-    if (!path)
-        return rip_status::VMerror;
-    rip_path* const before = gs->path;
-    const uint16_t kept = before->flags & path_box_fixed;
-    path->flags &= ~path_box_fixed;
-    gs->path = path;
-
-    const rip_matrix ctm = gs->ctm;
-    const device_point point = gs->current_point, start = gs->subpath_start;
-    const uint32_t had_point = gs->state_flags & state_current_point;
-    gs->state_flags &= ~state_current_point;
-    // Whole pixels, so that equal paths elsewhere differ by whole pixels too.
-    gs->ctm.tx = static_cast<float>(std::floor(ctm.tx + 0.5));
-    gs->ctm.ty = static_cast<float>(std::floor(ctm.ty + 0.5));
-
-    rip_status status = array->length == 2 ? run_encoded(ctx, array) : run_plain(ctx, array);
-    if (status == rip_status::ok)
-        status = mark_end(ctx);
-
-    path = gs->path;
-    gs->ctm = ctm;
-    gs->current_point = point;
-    gs->subpath_start = start;
-    gs->state_flags = (gs->state_flags & ~state_current_point) | had_point;
-    gs->path = before;
-    if (status != rip_status::ok) {
-        ps_unref(ctx, path);
+    ps_owner path = path_copy(ctx, gs->path, false);
+    if (const rip_status status = add_userpath(ctx, userpath, path); status != rip_status::ok)
         return status;
-    }
-    if (append) {
-        path->flags = static_cast<uint16_t>((path->flags & ~path_box_fixed) | kept);
-        gs->path = path;
-        ps_unref(ctx, before);
-    }
-    result = path;
+    path->flags = static_cast<uint16_t>((path->flags & ~path_box_fixed) | (gs->path->flags & path_box_fixed));
+    ps_replace(ctx, gs->path, std::move(path));
     return rip_status::ok;
 }
 
@@ -285,8 +287,6 @@ int32_t rounded(float v) { return static_cast<int32_t>(std::lround(std::clamp(v,
 
 void forget(rip_context* ctx, upath_cache& cache, std::list<upath_cache::entry>::iterator entry) {
     ctx->system->cur_upath_cache -= entry->bytes;
-    ps_unref(ctx, entry->path);
-    ps_unref(ctx, entry->shape);
     cache.entries.erase(entry);
 }
 
@@ -313,12 +313,12 @@ void path_region_cache_store(rip_context* ctx, rip_path* path, region* shape) {
         return;
     while (ctx->system->cur_upath_cache + cost > most)
         forget(ctx, *cache, std::prev(cache->entries.end()));
-    rip_path* key = path_copy(ctx, path, false); // its owner may go on to change the path
+    ps_owner key = path_copy(ctx, path, false); // its owner may go on to change the path
     if (!key)
         return;
-    ps_ref(shape);
     const gstate* gs = ctx->gs;
-    cache->entries.push_front({key, shape, *gs, rounded(gs->ctm.tx), rounded(gs->ctm.ty), static_cast<int32_t>(cost)});
+    cache->entries.push_front({std::move(key), ps_share(ctx, shape), *gs, rounded(gs->ctm.tx), rounded(gs->ctm.ty),
+                               static_cast<int32_t>(cost)});
     ctx->system->cur_upath_cache += static_cast<int32_t>(cost);
 }
 
@@ -335,10 +335,10 @@ region* path_region_cache_lookup(rip_context* ctx, const rip_path* path, fill_ru
             !same_but_moved(path, entry->path, static_cast<float>(dx), static_cast<float>(dy)))
             continue;
         cache->entries.splice(cache->entries.begin(), cache->entries, entry);
-        ps_ref(entry->shape);
-        region* moved = region_translate(ctx, entry->shape, dx, dy);
-        if (!moved)
-            ps_unref(ctx, entry->shape);
+        ps_owner shape = entry->shape;
+        region* moved = region_translate(ctx, shape, dx, dy);
+        if (moved)
+            static_cast<void>(shape.release()); // region_translate has taken it over.
         return moved;
     }
     return nullptr;
@@ -377,15 +377,10 @@ rip_status point_inside(rip_context* ctx, const region* shape, bool& inside) {
 
 // Does the shape reach into the user path on top?
 rip_status aperture_inside(rip_context* ctx, region* shape, bool& inside) {
-    rip_path* path;
-    if (rip_status status = upath_build(ctx, *ctx->op, false, path); status != rip_status::ok)
-        return status;
-    ps_holder held_path(ctx, path);
-    region* aperture = nullptr;
-    if (rip_status status = path_to_region(ctx, path, fill_rule::nonzero, nullptr, nullptr, aperture);
-        status != rip_status::ok)
-        return status;
-    ps_holder held(ctx, aperture);
+    ps_owner<rip_path*> path;
+    RETURN_IF_FAILED(upath_build(ctx, *ctx->op, path));
+    ps_owner<region*> aperture;
+    RETURN_IF_FAILED(path_to_region(ctx, path, fill_rule::nonzero, nullptr, nullptr, aperture));
     const region* common = region_intersect(ctx, aperture, shape, region_result::borrowed);
     if (!common)
         return rip_status::VMerror;
@@ -395,10 +390,8 @@ rip_status aperture_inside(rip_context* ctx, region* shape, bool& inside) {
 }
 
 rip_status test_inside(rip_context* ctx, rip_path* path, fill_rule rule, bool& inside) {
-    region* shape = nullptr;
-    if (rip_status status = path_to_region(ctx, path, rule, nullptr, nullptr, shape); status != rip_status::ok)
-        return status;
-    ps_holder held(ctx, shape);
+    ps_owner<region*> shape;
+    RETURN_IF_FAILED(path_to_region(ctx, path, rule, nullptr, nullptr, shape));
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
     return ps_is_array(*ctx->op) ? aperture_inside(ctx, shape, inside) : point_inside(ctx, shape, inside);
@@ -422,23 +415,20 @@ rip_status op_inu(rip_context* ctx, ps_object* self) {
     const ps_value userpath = ctx->op[-int{matrix}];
     if (!ps_is_array(userpath))
         return rip_status::typecheck;
-    rip_path* path;
-    if (rip_status status = upath_build(ctx, userpath, false, path); status != rip_status::ok)
-        return status;
-    ps_holder held(ctx, path);
+    ps_owner<rip_path*> path;
+    RETURN_IF_FAILED(upath_build(ctx, userpath, path));
     const rip_matrix before = gs->user_ctm;
     if (matrix) {
         rip_matrix pen;
         mtx_concat(pen, {e[0], e[1], e[2], e[3], e[4], e[5]}, before);
         gs_set_ctm_of(ctx, gs, pen);
     }
-    region* shape = nullptr;
+    ps_owner<region*> shape;
     rip_status status = path_to_region(ctx, path, rule, nullptr, nullptr, shape);
     if (matrix)
         gs_set_ctm_of(ctx, gs, before);
     if (status != rip_status::ok)
         return status;
-    ps_holder held_shape(ctx, shape);
 
     // Set aside what lies above the operand; an error puts it back.
     ps_value aside[2];

@@ -11,8 +11,8 @@ namespace rip {
 
 struct upath_cache {
     struct entry {
-        rip_path* path; // The path and the region are counted.
-        region* shape;
+        ps_owner<rip_path*> path;
+        ps_owner<region*> shape;
         line_state state; // The region was made under this state.
         int32_t tx, ty;   // The CTM's origin lay here.
         int32_t bytes;

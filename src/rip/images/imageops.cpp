@@ -453,6 +453,7 @@ rip_status image_reader::place() {
 
     r.width = job->image.width;
     r.height = job->image.height;
+    r.pixel_count = int64_t{r.width} * r.height;
     r.mask_width = job->mask.width;
     r.mask_height = job->mask.height;
     if (m.a * m.d - m.b * m.c == 0)

@@ -224,6 +224,7 @@ rip_status merge_stage::emit(const merge_group& group, dev_node* next) {
     image.has_mask_row = image.kind != image_kind::image;
     image.width = image.width0 = image.has_row ? grid.width : 0;
     image.height = image.height0 = image.has_row ? grid.height : 0;
+    image.pixel_count = int64_t{image.width} * image.height;
     image.mask_width = image.mask_width0 = image.has_mask_row ? grid.width : 0;
     image.mask_height = image.mask_height0 = image.has_mask_row ? grid.height : 0;
     image.matrix = group.matrix();

@@ -463,16 +463,14 @@ rip_status op_search(rip_context* ctx, ps_object*) {
     if (rip_status error = ps_ostack_reserve(ctx, 2); failed(error))
         return error;
     size_t after = at + seek->length;
-    ps_value parts[3] = {ps_string_subrange(ctx, text, after, text->length - after),
-                         ps_string_subrange(ctx, text, at, seek->length), ps_string_subrange(ctx, text, 0, at)};
-    if (!parts[0] || !parts[1] || !parts[2]) {
-        for (ps_value part : parts)
-            ps_unref(ctx, part);
+    ps_owner<ps_string*> parts[3] = {{ctx, ps_string_subrange(ctx, text, after, text->length - after)},
+                                     {ctx, ps_string_subrange(ctx, text, at, seek->length)},
+                                     {ctx, ps_string_subrange(ctx, text, 0, at)}};
+    if (!parts[0] || !parts[1] || !parts[2])
         return VMerror;
-    }
     ps_pop(ctx, 2);
-    for (ps_value part : parts)
-        *++ctx->op = part;
+    for (auto& part : parts)
+        *++ctx->op = part.release();
     *++ctx->op = ps_true;
     return ok;
 }
@@ -485,16 +483,13 @@ rip_status op_anchorsearch(rip_context* ctx, ps_object*) {
         return not_found(ctx);
     if (rip_status error = ps_ostack_reserve(ctx, 1); failed(error))
         return error;
-    ps_value post = ps_string_subrange(ctx, text, seek->length, text->length - seek->length);
-    ps_value match = ps_string_subrange(ctx, text, 0, seek->length);
-    if (!post || !match) {
-        ps_unref(ctx, post);
-        ps_unref(ctx, match);
+    ps_owner post(ctx, ps_string_subrange(ctx, text, seek->length, text->length - seek->length));
+    ps_owner match(ctx, ps_string_subrange(ctx, text, 0, seek->length));
+    if (!post || !match)
         return VMerror;
-    }
     ps_pop(ctx, 2);
-    *++ctx->op = post;
-    *++ctx->op = match;
+    *++ctx->op = post.release();
+    *++ctx->op = match.release();
     *++ctx->op = ps_true;
     return ok;
 }
@@ -630,17 +625,15 @@ rip_status user_object_store(rip_context* ctx, ps_value index_operand, ps_value 
     if (!objects || static_cast<uint32_t>(index) >= objects->length) {
         if (!create)
             return rangecheck;
-        ps_array* longer = ps_array_new(ctx, static_cast<size_t>(index) + 1, 0);
+        ps_owner longer(ctx, ps_array_new(ctx, static_cast<size_t>(index) + 1, 0));
         if (!longer)
             return VMerror;
         if (objects)
             for (uint32_t i = 0; i < objects->length; ++i)
                 longer->items[i] = ps_ref(objects->items[i]);
-        if (rip_status error = ps_dict_put(ctx, ctx->userdict, "UserObjects"_n, longer); failed(error)) {
-            ps_unref(ctx, longer);
+        if (rip_status error = ps_dict_put(ctx, ctx->userdict, "UserObjects"_n, longer.get()); failed(error))
             return error;
-        }
-        objects = longer;
+        objects = longer.release();
     } else if (rip_status error = vm_array_prepare_write(ctx, objects); failed(error))
         return error;
     ps_replace(ctx, objects->items[index], value);

@@ -86,10 +86,6 @@ rip_status rip_pdf_security_decrypt(rip_context* ctx, crypt_request& request) {
     return config && config->pdf_security_decrypt ? config->pdf_security_decrypt(ctx, request)
                                                   : rip_status::invalidaccess;
 }
-void rip_pdf_security_close(rip_context* ctx, pdf_security& security) {
-    if (const rip_config* config = config_of(ctx); config && config->pdf_security_close)
-        config->pdf_security_close(ctx, security);
-}
 
 bool user_object_release(rip_context* ctx, ps_object* object) {
     auto* release = ctx->config->release_user_object[object->type - type_user1];

@@ -106,7 +106,6 @@ struct rip_config {
     uint64_t (*raster_memory)(rip_context*, uint64_t reserved) = nullptr;
     rip_status (*pdf_security_open)(rip_context*, pdf_security&) = nullptr;
     rip_status (*pdf_security_decrypt)(rip_context*, crypt_request&) = nullptr;
-    void (*pdf_security_close)(rip_context*, pdf_security&) = nullptr;
 
     rip_config(); // It sets the default functions.
 };
@@ -122,7 +121,6 @@ void rip_host_poll(rip_context* ctx);
 void rip_host_job_state(rip_context* ctx, job_state state);
 rip_status rip_pdf_security_open(rip_context* ctx, pdf_security& security);
 rip_status rip_pdf_security_decrypt(rip_context* ctx, crypt_request& request);
-void rip_pdf_security_close(rip_context* ctx, pdf_security& security);
 // The last reference to one of the host's objects has gone; see object_release in vm.h.
 bool user_object_release(rip_context* ctx, ps_object* object);
 

@@ -16,18 +16,13 @@ static constexpr int first_operands = 1024;
 
 // Executes the start-up text. When it is over, so is the job server.
 struct start_frame {
-    ps_value text;
+    ps_holder text;
     bool started;
 
     ps_value run(cont_frame&) {
         if (std::exchange(started, true))
             return rip_status::finished;
-        return text;
-    }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) const {
-        if (reason != cleanup_reason::restore)
-            ps_unref(frame.ctx, text);
-        return true;
+        return text.get();
     }
 };
 
@@ -143,16 +138,14 @@ rip_status rip_context_start(rip_context* ctx, const char* start_text) {
         return status;
     if (rip_status status = dictionaries_create(ctx); failed(status))
         return status;
-    ps_string* text = ps_string_from(ctx, start_text, attr_global);
+    ps_owner text(ctx, ps_string_from(ctx, start_text, attr_global));
     if (!text)
         return rip_status::VMerror;
     text->attributes |= attr_exec;
     auto* start = ps_push_frame<start_frame>(ctx, 0, "@fork"_n);
-    if (!start) {
-        ps_unref(ctx, text);
+    if (!start)
         return rip_status::VMerror;
-    }
-    start->text = text;
+    start->text = {ctx, text.release()};
     if (rip_status status = dictionaries_show(ctx); failed(status))
         return status;
     if (rip_status status = standard_files_open(ctx); failed(status))

@@ -67,16 +67,15 @@ rip_status name_operand(const rip_context* ctx, int n, std::string_view* name) {
 
 // Sets a device's parameters from a few pairs.
 rip_status set_pairs(rip_context* ctx, std::string_view name, std::initializer_list<dict_entry> pairs) {
-    ps_holder dict(ctx, ps_dict_new(ctx, static_cast<uint32_t>(pairs.size()), ctx->vm_mode));
-    if (!dict.get())
+    const ps_owner dict(ctx, ps_dict_new(ctx, static_cast<uint32_t>(pairs.size()), ctx->vm_mode));
+    if (!dict)
         return rip_status::VMerror;
-    for (const dict_entry& pair : pairs)
-        if (rip_status error = ps_dict_put_raw(ctx, dict.get().as<ps_dict>(), pair.key, ps_ref(pair.value));
-            failed(error)) {
-            ps_unref(ctx, pair.value);
-            return error;
-        }
-    return set_params(ctx, name, dict.get().as<ps_dict>());
+    for (const dict_entry& pair : pairs) {
+        ps_holder value = ps_share(ctx, pair.value);
+        RETURN_IF_FAILED(ps_dict_put_raw(ctx, dict, pair.key, value.get()));
+        value.release();
+    }
+    return set_params(ctx, name, dict);
 }
 
 rip_status op_currentdevparams(rip_context* ctx, ps_object*) {
@@ -164,9 +163,9 @@ rip_status op_devstatus(rip_context* ctx, ps_object*) {
 }
 
 struct devforall_frame {
-    ps_value procedure;
-    ps_string* scratch;
-    ps_array* names; // strings
+    ps_holder procedure;
+    ps_owner<ps_string*> scratch;
+    ps_owner<ps_array*> names; // strings
     uint32_t next;
 
     ps_value run(cont_frame& frame) {
@@ -176,30 +175,21 @@ struct devforall_frame {
         std::string_view name = names->items[next++].as<ps_string>()->text();
         if (name.size() > scratch->length)
             return rip_status::rangecheck;
-        ps_string* part = ps_string_subrange(ctx, scratch, 0, name.size());
+        const ps_owner part(ctx, ps_string_subrange(ctx, scratch, 0, name.size()));
         if (!part)
             return rip_status::VMerror;
         std::copy(name.begin(), name.end(), part->bytes);
-        if (rip_status error = ps_push(ctx, part); failed(error)) {
-            ps_unref(ctx, part);
-            return error;
-        }
-        return procedure;
+        RETURN_IF_FAILED(ps_push_ref(ctx, part.get()));
+        return procedure.get();
     }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) const {
-        rip_context* ctx = frame.ctx;
-        if (reason == cleanup_reason::restore)
-            return vm_object_survives_restore(ctx, procedure) && vm_object_survives_restore(ctx, scratch) &&
-                   vm_object_survives_restore(ctx, names);
-        ps_unref(ctx, procedure);
-        ps_unref(ctx, scratch);
-        ps_unref(ctx, names);
-        return true;
+    bool survives_restore(rip_context* ctx) const {
+        return vm_object_survives_restore(ctx, procedure.get()) && vm_object_survives_restore(ctx, scratch.get()) &&
+               vm_object_survives_restore(ctx, names.get());
     }
 };
 
 // Those that are searched, in that order; the other devices; those with parameters only. Null: no memory.
-ps_array* device_names(rip_context* ctx) {
+ps_owner<ps_array*> device_names(rip_context* ctx) {
     std::vector<std::string_view> names;
     for (const mounted_device& device : ctx->files->devices)
         if (device.volume->params.searchable)
@@ -215,13 +205,11 @@ ps_array* device_names(rip_context* ctx) {
     for (const param_device* device = ctx->config->param_devices; device && device->name; ++device)
         names.push_back(device->name);
 
-    ps_array* array = ps_array_new(ctx, names.size(), 0);
+    ps_owner array(ctx, ps_array_new(ctx, names.size(), 0));
     for (size_t i = 0; array && i < names.size(); ++i) {
         ps_string* name = ps_string_from(ctx, names[i], 0);
-        if (!name) {
-            ps_unref(ctx, array);
-            return nullptr;
-        }
+        if (!name)
+            return {};
         array->items[i] = name;
     }
     return array;
@@ -234,18 +222,16 @@ rip_status op_devforall(rip_context* ctx, ps_object*) {
         return rip_status::typecheck;
     if (!ctx->op->object()->writable())
         return rip_status::invalidaccess;
-    ps_array* names = device_names(ctx);
+    ps_owner names = device_names(ctx);
     if (!names)
         return rip_status::VMerror;
     auto* frame = ps_push_frame<devforall_frame>(ctx, frame_loop, "@devforall"_n);
-    if (!frame) {
-        ps_unref(ctx, names);
+    if (!frame)
         return rip_status::execstackoverflow;
-    }
-    frame->names = names;
-    frame->scratch = ctx->op->as<ps_string>();
-    frame->procedure = ctx->op[-1];
-    ctx->op -= 2;
+    frame->names = std::move(names);
+    frame->scratch = {ctx, ctx->op->as<ps_string>()};
+    frame->procedure = {ctx, ctx->op[-1]};
+    ctx->op -= 2; // The frame has taken over the references.
     return rip_status::again;
 }
 

@@ -251,12 +251,12 @@ rip_status op_currentfile(rip_context* ctx, ps_object*) {
         if (!ps_is_file(file))
             return file.status();
     } else {
-        ps_ref(file);
+        return ps_push_ref(ctx, file);
     }
-    rip_status status = ps_push(ctx, file);
-    if (failed(status))
-        ps_unref(ctx, file);
-    return status;
+    ps_holder made(ctx, file);
+    RETURN_IF_FAILED(ps_push(ctx, file));
+    made.release();
+    return rip_status::ok;
 }
 
 // ----- reading
@@ -692,35 +692,27 @@ void find_files(rip_context* ctx, fs_volume& volume, const std::string& director
 }
 
 struct filenameforall_frame {
-    ps_value procedure; // counted
-    ps_string* scratch; // counted
-    std::vector<std::string>* names;
+    ps_holder procedure;
+    ps_owner<ps_string*> scratch;
+    std::vector<std::string> names;
     size_t next;
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
-        if (next == names->size())
+        if (next == names.size())
             return rip_status::ok;
-        const std::string& name = (*names)[next++];
+        const std::string& name = names[next++];
         if (name.size() > scratch->length)
             return rip_status::rangecheck;
         std::memcpy(scratch->bytes, name.data(), name.size());
-        ps_string* part = ps_string_subrange(ctx, scratch, 0, name.size());
+        const ps_owner part(ctx, ps_string_subrange(ctx, scratch, 0, name.size()));
         if (!part)
             return rip_status::VMerror;
-        if (rip_status status = ps_push(ctx, part); failed(status)) {
-            ps_unref(ctx, part);
-            return status;
-        }
-        return procedure;
+        RETURN_IF_FAILED(ps_push_ref(ctx, part.get()));
+        return procedure.get();
     }
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason == cleanup_reason::restore)
-            return vm_object_survives_restore(frame.ctx, procedure) && vm_object_survives_restore(frame.ctx, scratch);
-        ps_unref(frame.ctx, procedure);
-        ps_unref(frame.ctx, scratch);
-        delete names;
-        return true;
+    bool survives_restore(rip_context* ctx) const {
+        return vm_object_survives_restore(ctx, procedure.get()) && vm_object_survives_restore(ctx, scratch.get());
     }
 };
 
@@ -786,14 +778,14 @@ rip_status op_filenameforall(rip_context* ctx, ps_object*) {
     if (!ctx->op->object()->writable() || !ctx->op[-2].object()->readable())
         return rip_status::invalidaccess;
     try {
-        auto names = std::make_unique<std::vector<std::string>>();
-        names_for_pattern(ctx, ctx->op[-2].as<ps_string>()->text().substr(0, longest_file_name), *names);
+        std::vector<std::string> names;
+        names_for_pattern(ctx, ctx->op[-2].as<ps_string>()->text().substr(0, longest_file_name), names);
         auto* frame = ps_push_frame<filenameforall_frame>(ctx, frame_loop, "@filenameforall"_n);
         if (!frame)
             return rip_status::execstackoverflow;
-        frame->names = names.release();
-        frame->scratch = (ctx->op--)->as<ps_string>();
-        frame->procedure = *ctx->op--;
+        frame->names = std::move(names);
+        frame->scratch = {ctx, (ctx->op--)->as<ps_string>()};
+        frame->procedure = {ctx, *ctx->op--};
         ps_pop(ctx);
         return rip_status::again;
     } catch (const std::bad_alloc&) {

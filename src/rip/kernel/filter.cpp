@@ -331,17 +331,15 @@ rip_status filter_param(rip_context* ctx, ps_value params, ps_value key, bool& v
 
 namespace {
 
-rip_status temporary_params(rip_context* ctx, ps_dict*& dict,
+rip_status temporary_params(rip_context* ctx, ps_owner<ps_dict*>& dict,
                             std::initializer_list<std::pair<ps_value, ps_value>> rows) {
-    dict = ps_dict_new(ctx, static_cast<uint32_t>(rows.size()), 0);
+    dict = {ctx, ps_dict_new(ctx, static_cast<uint32_t>(rows.size()), 0)};
     if (!dict)
         return rip_status::VMerror;
     for (const auto& [key, value] : rows) {
-        ps_ref(value);
-        if (rip_status status = ps_dict_put_raw(ctx, dict, key, value); failed(status)) {
-            ps_unref(ctx, value);
-            return status;
-        }
+        ps_holder held = ps_share(ctx, value);
+        RETURN_IF_FAILED(ps_dict_put_raw(ctx, dict, key, value));
+        held.release();
     }
     return rip_status::ok;
 }
@@ -356,7 +354,7 @@ rip_status op_filter(rip_context* ctx, ps_object*) {
         return name.is_error() ? name.status() : rip_status::typecheck;
     int source_at = 1; // below the top
     ps_value params = rip_status::ok;
-    ps_dict* temporary = nullptr;
+    ps_owner<ps_dict*> temporary;
     ps_value below = ctx->op[-1];
     rip_status status = rip_status::ok;
     if (ps_is_dict(below)) {
@@ -384,7 +382,7 @@ rip_status op_filter(rip_context* ctx, ps_object*) {
         }
     }
     if (temporary)
-        params = temporary;
+        params = temporary.get();
     ps_value result = status;
     if (!failed(status)) {
         if (!ps_has_operands(ctx, source_at + 1))
@@ -392,8 +390,6 @@ rip_status op_filter(rip_context* ctx, ps_object*) {
         else
             result = filter_create_by_name(ctx, ctx->op[-source_at], name, params);
     }
-    if (temporary)
-        ps_unref(ctx, temporary);
     if (result.is_error())
         return result.status();
     ps_pop(ctx, source_at);

@@ -37,7 +37,8 @@
 namespace rip {
 
 struct operator_row;
-struct pdf_security; // rip/pdf/document.h
+class object_decryptor; // rip/pdf/securityhandler.cpp
+struct pdf_security;    // rip/pdf/document.h
 struct ps_object;
 
 class decode_filter : public file_body {
@@ -166,7 +167,7 @@ struct crypt_request {
     int32_t number, generation;
     ps_value filter_name; // Identity or another crypt filter of the document; 0 means the default
     bool is_string;
-    void* decryptor; // the host's own, from the first call to the end of the data
+    std::shared_ptr<object_decryptor> decryptor; // The host keeps it here from the first call to the end of the data.
 };
 ps_value crypt_decode_new(rip_context* ctx, ps_value source, pdf_security* security, int32_t number, int32_t generation,
                           ps_value filter_name);

@@ -36,8 +36,8 @@ constexpr int most_operands = 64;
 enum class guard_stage : int { start, running, finished };
 
 struct guard_frame {
-    ps_value program;   // counted
-    ps_array* operands; // counted: all that the program may take
+    ps_holder program;
+    ps_owner<ps_array*> operands; // all that the program may take
     stack_state before;
     guard_stage stage;
 
@@ -45,7 +45,7 @@ struct guard_frame {
         rip_context* ctx = frame.ctx;
         if (stage == guard_stage::start) {
             stage = guard_stage::running;
-            const rip_status status = ps_push_ref(ctx, program);
+            const rip_status status = ps_push_ref(ctx, program.get());
             return failed(status) ? ps_value(status) : ps_dict_get(ctx->systemdict, "stopped"_n);
         }
         if (stage == guard_stage::finished)
@@ -66,12 +66,8 @@ struct guard_frame {
         return failed(status) ? ps_value(status) : ps_dict_get(ctx->systemdict, ".error"_n);
     }
 
-    bool cleanup(cont_frame& frame, cleanup_reason reason) const {
-        if (reason == cleanup_reason::restore)
-            return vm_object_survives_restore(frame.ctx, program) && vm_object_survives_restore(frame.ctx, operands);
-        ps_unref(frame.ctx, program);
-        ps_unref(frame.ctx, operands);
-        return true;
+    bool survives_restore(rip_context* ctx) const {
+        return vm_object_survives_restore(ctx, program.get()) && vm_object_survives_restore(ctx, operands.get());
     }
 };
 
@@ -114,18 +110,16 @@ rip_status op_operator(rip_context* ctx, ps_object*) {
 
 rip_status ps_exec_guarded(rip_context* ctx, ps_value program) {
     const int count = std::min(ps_operand_count(ctx), most_operands);
-    ps_array* operands = ps_array_new(ctx, static_cast<size_t>(count), 0);
+    ps_owner operands(ctx, ps_array_new(ctx, static_cast<size_t>(count), 0));
     if (!operands)
         return rip_status::VMerror;
     for (int i = 0; i < count; ++i)
         operands->items[i] = ps_ref(ctx->op[i - count + 1]);
     auto* frame = ps_push_frame<guard_frame>(ctx, 0, "exec"_n);
-    if (!frame) {
-        ps_unref(ctx, operands);
+    if (!frame)
         return rip_status::execstackoverflow;
-    }
-    frame->program = ps_ref(program);
-    frame->operands = operands;
+    frame->program = ps_share(ctx, program);
+    frame->operands = std::move(operands);
     frame->before = ps_note_stacks(ctx, count);
     return rip_status::again;
 }

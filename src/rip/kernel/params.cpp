@@ -190,7 +190,7 @@ static constexpr bool_row bool_rows[] = {
 struct name_row {
     std::string_view name;
     ps_value user_params::*member;
-    std::initializer_list<ps_value> values; // the first is the default, but see rip_params_init
+    std::initializer_list<ps_value> values; // the first is the default, but see user_params_init
 };
 
 static const std::initializer_list<ps_value> downsample_types = {"Subsample"_n, "Average"_n};

@@ -185,14 +185,7 @@ public:
     }
 
     file_step close(rip_context* ctx, bool abandon) override {
-        // The host ends what it began.
-        if (request.decryptor) {
-            request.input = nullptr;
-            request.output = nullptr;
-            request.input_count = request.output_count = request.output_room = 0;
-            request.more_input = false;
-            (void)rip_pdf_security_decrypt(ctx, request);
-        }
+        request.decryptor.reset();
         request.more_input = request.host_pending = false;
         return decode_filter::close(ctx, abandon);
     }

@@ -311,6 +311,7 @@ public:
     operator Reference() const& { return reference; }
     operator Reference() const&& = delete; // It would outlive its owner.
     Reference operator->() const { return reference; }
+    decltype(auto) operator*() const { return *reference; }
     explicit operator bool() const { return bool(reference); }
     // Hands the reference on.
     Reference release() { return std::exchange(reference, Reference{}); }
@@ -325,6 +326,12 @@ template<class Reference> ps_owner<Reference> ps_share(rip_context* ctx, Referen
     if (reference)
         ps_ref(ps_counted(reference));
     return {ctx, reference};
+}
+
+// Does the same as the other ps_replace. The slots of records that are copied as plain bytes hold references without an
+// owner.
+template<class T> void ps_replace(rip_context* ctx, T*& slot, ps_owner<T*> object) {
+    ps_unref(ctx, ps_counted(std::exchange(slot, object.release())));
 }
 
 inline bool ps_value::is_object(ps_type type) const { return is_object() && object()->type == type; }

@@ -97,11 +97,11 @@ bool replay_pass::cleanup(cont_frame& frame, cleanup_reason reason) {
 }
 
 // What the band may show: its rows within the page's initial clip.
-rip_status band_clip(rip_context* ctx, const band_frame& band, region*& result) {
+rip_status band_clip(rip_context* ctx, const band_frame& band, ps_owner<region*>& result) {
     const int32_t low = std::max(band.y0, band.area.y0);
-    region* rows = band.area.x0 < band.area.x1 && low < band.y1
-                       ? region_new_rect(ctx, band.area.x0, low, band.area.x1, band.y1)
-                       : region_empty(ctx);
+    const ps_owner rows(ctx, band.area.x0 < band.area.x1 && low < band.y1
+                                 ? region_new_rect(ctx, band.area.x0, low, band.area.x1, band.y1)
+                                 : region_empty(ctx));
     if (!rows)
         return rip_status::VMerror;
     const page_params* page = ctx->gs->page_device;
@@ -109,16 +109,11 @@ rip_status band_clip(rip_context* ctx, const band_frame& band, region*& result) 
         result = rows;
         return rip_status::ok;
     }
-    ps_holder held(ctx, rows);
-    region* clip = nullptr;
-    const rip_status status = path_to_region(ctx, page->imaging_clip, fill_rule::nonzero, rows, rows, clip);
-    if (status != rip_status::ok)
-        return status;
-    ps_holder held_clip(ctx, clip);
-    region* common = region_intersect(ctx, clip, rows, region_result::owned);
-    result = common && !common->empty() ? region_copy(ctx, common) : common;
-    if (result != common)
-        ps_unref(ctx, common);
+    ps_owner<region*> clip;
+    RETURN_IF_FAILED(path_to_region(ctx, page->imaging_clip, fill_rule::nonzero, rows, rows, clip));
+    result = {ctx, region_intersect(ctx, clip, rows, region_result::owned)};
+    if (result && !result->empty())
+        result = {ctx, region_copy(ctx, result)}; // its rule would be everybody's
     if (result && !result->empty())
         result->rule = fill_rule::any;
     return result ? rip_status::ok : rip_status::VMerror;
@@ -211,7 +206,7 @@ rip_status dl_page_output_install(rip_context* ctx, const output_callbacks& call
     status = dev_push(ctx, page_list_device);
     if (failed(status))
         return status;
-    display_list* list = dl_list_new(ctx, config.spool_prefix, &status);
+    const ps_owner list(ctx, dl_list_new(ctx, config.spool_prefix, &status));
     if (!list)
         return status;
     dl_store& s = *list->store;
@@ -223,9 +218,7 @@ rip_status dl_page_output_install(rip_context* ctx, const output_callbacks& call
     constexpr uint64_t least_buffer = 4096, largest_buffer = 64 << 20;
     if (config.buffer_size)
         s.budget.largest_block = std::clamp(config.buffer_size, least_buffer, largest_buffer);
-    status = send_control(ctx, {control::page_list_install, list, 0});
-    ps_unref(ctx, list);
-    return status;
+    return dev_ask<control::page_list_install>(ctx, *list);
 }
 
 rip_status dl_render_prepare(rip_context* ctx, page_output* output, int32_t copies, bool erase, int32_t page,
@@ -294,20 +287,18 @@ rip_status dl_replay_begin(rip_context* ctx) {
         player->culls = node->flags & dev_culls;
         player->y0 = std::max(band->y0, band->area.y0);
         player->y1 = band->y1;
-        region* clip = nullptr;
-        RETURN_IF_FAILED(band_clip(ctx, *band, clip));
-        player->page_region = ps_share(ctx, clip);
-        rip_path* path = path_of_region(ctx, clip);
-        if (!path)
+        RETURN_IF_FAILED(band_clip(ctx, *band, player->page_region));
+        ps_owner clip = path_of_region(ctx, ps_share(ctx, player->page_region.get()).release());
+        if (!clip)
             return rip_status::VMerror;
-        ps_unref(ctx, std::exchange(gs->clip, path));
+        ps_replace(ctx, gs->clip, std::move(clip));
         gs->state_flags &= ~state_clip_evenodd;
 
         ctx->graphics->extent = {player->y0, player->y1, true};
 
         // The list tells of the screens and of the levels for white from the first mark that has any.
-        ps_unref(ctx, reinterpret_cast<ps_object*>(std::exchange(gs->halftone, nullptr)));
-        ps_unref(ctx, std::exchange(gs->transfer_samples, nullptr));
+        ps_replace(ctx, gs->halftone, {});
+        ps_replace(ctx, gs->transfer_samples, {});
 
         param_cache* params = gs_alloc(ctx, 0);
         if (!params)

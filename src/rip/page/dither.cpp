@@ -220,9 +220,8 @@ rip_status dither_image_begin(rip_context* ctx, image_record* image, dev_node* n
         RETURN_IF_FAILED(dev_ask<control::page_clip>(ctx, clip, node->next));
     if (!clip)
         return send_image_begin(ctx, image, node->next);
-    region* area = nullptr;
+    ps_owner<region*> area;
     RETURN_IF_FAILED(path_to_region(ctx, image->outline, fill_rule::nonzero, nullptr, nullptr, area));
-    const ps_holder held(ctx, area);
     region* inside = region_intersect(ctx, clip, area, region_result::owned);
     if (!inside)
         return rip_status::VMerror;

@@ -24,7 +24,7 @@ struct PageTest : GraphicsTest {
         page->plate_order = {"Gray"_n};
         page->process_models = model_gray;
         for (rip_path** path : {&page->device_rect, &page->imaging_clip})
-            *path = path_seg_alloc(ctx, 0, 0, static_cast<float>(width), static_cast<float>(height));
+            *path = path_seg_alloc(ctx, 0, 0, static_cast<float>(width), static_cast<float>(height)).release();
         static constexpr output_callbacks none;
         ASSERT_EQ(pd_output_install(ctx, none, nullptr, nullptr), rip_status::ok);
         plane_format planes[] = {{0x04001022, {}, nullptr, 0, 0}};
@@ -62,10 +62,11 @@ struct PageTest : GraphicsTest {
         const auto s = static_cast<float>(scale);
         image.matrix = {s, 0, 0, -s, 1, 1 + s * static_cast<float>(rows.size())};
         image.orientation = image_orientation::rows;
+        ps_owner<rip_path*> outline;
         ASSERT_EQ(path_make_rect(ctx, image.matrix, 0, 0, static_cast<float>(image.width),
-                                 static_cast<float>(image.height), image.outline),
+                                 static_cast<float>(image.height), outline),
                   rip_status::ok);
-        const ps_holder held(ctx, image.outline);
+        image.outline = outline;
         dev_node* node = ctx->gs->device_chain;
         if (!mask.empty())
             ASSERT_EQ(dev_push_before(ctx, dev_find_class(ctx, "@mask"), node), rip_status::ok);

@@ -409,14 +409,13 @@ bool is_device_key(ps_value key, const page_params* page) {
 // The device removes the keys that it accepts. Their policies decide on the others.
 rip_status device_frame::offer_device_keys(rip_context* ctx, const page_params* page, bool resolution_refused) {
     ps_dict* dict = ctx->gs->page_dict;
-    ps_dict* keys = ps_dict_new(ctx, 8, ctx->vm_mode);
+    const ps_owner keys(ctx, ps_dict_new(ctx, 8, ctx->vm_mode));
     if (!keys)
         return rip_status::VMerror;
-    ps_holder held(ctx, keys);
     for (const dict_entry& entry : *dict)
         if (entry.used() && is_device_key(entry.key, page) && (resolution_refused || entry.key != "HWResolution"_n))
             RETURN_IF_FAILED(ps_dict_put(ctx, keys, entry.key, ps_ref(entry.value)));
-    RETURN_IF_FAILED(send_control(ctx, {control::device_keys, keys, 0}));
+    RETURN_IF_FAILED(dev_ask<control::device_keys>(ctx, *keys));
     for (const dict_entry& entry : *keys) {
         if (!entry.used())
             continue;
@@ -474,9 +473,9 @@ rip_status device_frame::apply(rip_context* ctx, page_params* page, const page_p
     page->super_cell_limit = 256; // a cell of this area already shows every level
     RETURN_IF_FAILED(pd_placement(ctx, page));
     const auto rect = [ctx](const pixel_box& box, rip_path*& path) {
-        ps_unref(ctx, path);
-        path = path_seg_alloc(ctx, static_cast<float>(box.x0), static_cast<float>(box.y0), static_cast<float>(box.x1),
-                              static_cast<float>(box.y1));
+        ps_replace(ctx, path,
+                   path_seg_alloc(ctx, static_cast<float>(box.x0), static_cast<float>(box.y0),
+                                  static_cast<float>(box.x1), static_cast<float>(box.y1)));
         return path ? rip_status::ok : rip_status::VMerror;
     };
     RETURN_IF_FAILED(rect(page->device_box, page->device_rect));
@@ -553,10 +552,9 @@ rip_status merge_request(rip_context* ctx, ps_object* argument) {
             continue;
         }
         const ps_value old = ps_dict_get(dict, key);
-        ps_dict* merged = ps_dict_new(ctx, entry.value.as<ps_dict>()->count + 4, dict->attributes & attr_global);
+        ps_owner merged(ctx, ps_dict_new(ctx, entry.value.as<ps_dict>()->count + 4, dict->attributes & attr_global));
         if (!merged)
             return rip_status::VMerror;
-        ps_holder held(ctx, merged);
         if (ps_is_dict(old))
             RETURN_IF_FAILED(ps_dict_copy_into(ctx, old.as<ps_dict>(), merged));
         for (const dict_entry& item : *entry.value.as<ps_dict>()) {
@@ -566,7 +564,7 @@ rip_status merge_request(rip_context* ctx, ps_object* argument) {
         }
         if (attributes)
             RETURN_IF_FAILED(pd_read_sources(ctx, merged, page));
-        RETURN_IF_FAILED(ps_dict_put(ctx, dict, key, held.release()));
+        RETURN_IF_FAILED(ps_dict_put(ctx, dict, key, merged.release()));
     }
     return rip_status::ok;
 }
@@ -764,17 +762,14 @@ rip_status op_nulldevice(rip_context* ctx, ps_object*) {
     gstate* gs = ctx->gs;
     RETURN_IF_FAILED(dev_push(ctx, null_device));
     gs_set_ctm_of(ctx, gs, gs->page_device ? gs->page_device->default_matrix : identity_matrix);
-    rip_path* clip = path_new(ctx, 0);
+    ps_owner clip = path_new(ctx, 0);
     if (!clip)
         return rip_status::VMerror;
     clip->region = region_empty(ctx);
-    if (!clip->region) {
-        ps_unref(ctx, clip);
+    if (!clip->region)
         return rip_status::VMerror;
-    }
     clip->flags |= path_box_valid;
-    ps_unref(ctx, gs->clip);
-    gs->clip = clip;
+    ps_replace(ctx, gs->clip, std::move(clip));
     return rip_status::ok;
 }
 

@@ -182,45 +182,37 @@ rip_status pd_clip_to_cell(rip_context* ctx, page_params* page) {
     const rip_matrix points{page->resolution[0] / 72, 0, 0, page->resolution[1] / 72, 0, 0};
     rip_matrix m;
     mtx_concat(m, points, page->placement_matrix);
-    rip_path* cell = nullptr;
+    ps_owner<rip_path*> cell;
     RETURN_IF_FAILED(path_make_rect(ctx, m, 0, 0, page->requested_size[0], page->requested_size[1], cell));
     path_stroke_outline(ctx, cell);
-    ps_holder held(ctx, cell);
     if (ctx->gs->device_flags & dev_keeps_geometry) { // Such devices find clips by their history.
-        cell->clip_shape = path_copy(ctx, cell, false);
-        cell->clip_outer = path_copy(ctx, page->device_rect, true);
+        cell->clip_shape = path_copy(ctx, cell, false).release();
+        cell->clip_outer = path_copy(ctx, page->device_rect, true).release();
         cell->region = region_new_rect(ctx, pixels(std::floor(cell->box.x0)), pixels(std::floor(cell->box.y0)),
                                        pixels(std::ceil(cell->box.x1)), pixels(std::ceil(cell->box.y1)));
         if (!cell->clip_shape || !cell->clip_outer || !cell->region)
             return rip_status::VMerror;
     }
-    held.release();
-    const ps_holder old(ctx, page->imaging_clip);
-    const rip_path* old_cell = std::exchange(page->imaging_clip, cell);
+    const ps_owner old(ctx, std::exchange(page->imaging_clip, cell.release()));
     for (gstate* gs = ctx->gs->saved; gs; gs = gs->saved)
-        if (gs->clip == old_cell) {
-            ps_ref(cell);
-            ps_unref(ctx, std::exchange(gs->clip, cell));
-        }
+        if (gs->clip == old.get())
+            ps_replace(ctx, gs->clip, ps_share(ctx, page->imaging_clip));
     return rip_status::ok;
 }
 
 rip_status pd_initclip(rip_context* ctx) {
     gstate* gs = ctx->gs;
     const page_params* page = gs->page_device;
-    rip_path* clip;
-    if (!page || !page->imaging_clip) {
+    ps_owner<rip_path*> clip;
+    if (!page || !page->imaging_clip)
         clip = path_seg_alloc(ctx, 0, 0, 0, 0);
-    } else if (page->pd_flags & PD_SIGNATURE) {
-        clip = page->imaging_clip; // pd_clip_to_cell knows saved states by it.
-        ps_ref(clip);
-    } else {
+    else if (page->pd_flags & PD_SIGNATURE)
+        clip = ps_share(ctx, page->imaging_clip); // pd_clip_to_cell knows saved states by it.
+    else
         clip = path_copy(ctx, page->imaging_clip, true);
-    }
     if (!clip)
         return rip_status::VMerror;
-    ps_unref(ctx, gs->clip);
-    gs->clip = clip;
+    ps_replace(ctx, gs->clip, std::move(clip));
     gs->state_flags &= ~state_clip_evenodd;
     return rip_status::ok;
 }

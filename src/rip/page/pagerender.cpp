@@ -37,27 +37,21 @@ namespace {
 
 page_state& state_of(const dev_node* node) { return *static_cast<page_state*>(node->data); }
 
-void replace(rip_context* ctx, region*& held, region* with) { ps_unref(ctx, std::exchange(held, with)); }
-
 // ----- what may be painted
 
 rip_status use_clip(rip_context* ctx, page_state& page) {
     const gstate* gs = ctx->gs;
-    region* clip = nullptr;
-    if (gs->clip && page.band_region && !page.band_region->empty()) {
-        RETURN_IF_FAILED(path_to_region(ctx, gs->clip, gs->clip_rule(), page.band_region, page.band_region, clip));
-    }
-    ps_holder held(ctx, clip);
-    region* inside = page.band_region;
-    if (!inside)
+    if (!page.band_region)
         return rip_status::ok;
-    if (clip)
-        inside = region_intersect(ctx, clip, inside, region_result::owned);
-    else
-        ps_ref(inside);
-    if (!inside)
-        return rip_status::VMerror;
-    replace(ctx, page.page_clip, inside);
+    ps_owner inside = page.band_region;
+    if (gs->clip && !inside->empty()) {
+        ps_owner<region*> clip;
+        RETURN_IF_FAILED(path_to_region(ctx, gs->clip, gs->clip_rule(), inside, inside, clip));
+        inside = {ctx, region_intersect(ctx, clip, inside, region_result::owned)};
+        if (!inside)
+            return rip_status::VMerror;
+    }
+    page.page_clip = std::move(inside);
     return rip_status::ok;
 }
 
@@ -173,10 +167,9 @@ rip_status follow_spots(rip_context* ctx, page_state& page, region* shape, const
     if (!spots && !page.spot_area)
         return rip_status::ok;
     const auto combine = spots ? region_union : region_subtract;
-    region* area =
-        page.spot_area ? combine(ctx, page.spot_area, shape, region_result::owned) : region_share(ctx, shape);
-    replace(ctx, page.spot_area, area);
-    return area ? rip_status::ok : rip_status::VMerror;
+    page.spot_area = {ctx, page.spot_area ? combine(ctx, page.spot_area, shape, region_result::owned)
+                                          : region_share(ctx, shape)};
+    return page.spot_area ? rip_status::ok : rip_status::VMerror;
 }
 
 // Counts the pixels of a mark as work.
@@ -214,7 +207,6 @@ rip_status paint_over_spots(rip_context* ctx, page_state& page, region* shape, c
         gs->paint_flags = part.merges ? flags | paint_merge : flags & ~paint_merge;
         if (!failed(status) && !part.area->empty())
             status = paint(part.area);
-        ps_unref(ctx, part.area);
     }
     gs->paint_flags = flags;
     return status;
@@ -280,12 +272,11 @@ rip_status fill_pixels(rip_context* ctx, page_state& page, region* shape, bool i
         return paint_shape(ctx, page, shape, stroke);
     if (!gs->erasing() && sep_knockout_test(ctx, gs->colour))
         return rip_status::ok;
-    region* kept = region_share(ctx, shape);
+    ps_owner kept(ctx, region_share(ctx, shape));
     if (kept && page.spot_area && !gs->erasing() && sep_merges_with_spots(ctx, gs->colour, false))
-        replace(ctx, kept, region_subtract(ctx, kept, page.spot_area, region_result::owned));
+        kept = {ctx, region_subtract(ctx, kept, page.spot_area, region_result::owned)};
     if (!kept)
         return rip_status::VMerror;
-    const ps_holder held(ctx, kept);
     RETURN_IF_FAILED(follow_spots(ctx, page, kept, gs->colour));
     if (kept->empty())
         return rip_status::ok;
@@ -298,8 +289,7 @@ rip_status fill_shape(rip_context* ctx, page_state& page, region* shape, bool is
         return rip_status::ok;
     if (is_text || !has_hard_edges(ctx, page))
         return fill_pixels(ctx, page, shape, is_text, stroke);
-    region* whole = touched_output_pixels(ctx, *shape);
-    const ps_holder held(ctx, whole);
+    const ps_owner whole(ctx, touched_output_pixels(ctx, *shape));
     region* inside = whole ? region_intersect(ctx, whole, limits(ctx, page), region_result::borrowed) : nullptr;
     return inside ? fill_pixels(ctx, page, inside, is_text, stroke) : rip_status::VMerror;
 }
@@ -328,16 +318,14 @@ rip_status fill_path(rip_context* ctx, page_state& page, rip_path* path, fill_ru
         return rip_status::ok;
     const bool is_shape = rule != fill_rule::stroke && !(path->flags & path_glyph_outline);
     if (is_shape && has_hard_edges(ctx, page) && path_is_rect(path)) {
-        region* shape = hard_rectangle(ctx, path);
-        const ps_holder held(ctx, shape);
+        const ps_owner shape(ctx, hard_rectangle(ctx, path));
         region* inside = shape ? region_intersect(ctx, shape, limit, region_result::borrowed) : nullptr;
         if (!inside)
             return rip_status::VMerror;
         return inside->empty() ? rip_status::ok : fill_pixels(ctx, page, inside, false, false);
     }
-    region* converted = nullptr;
+    ps_owner<region*> converted;
     RETURN_IF_FAILED(path_to_region(ctx, path, rule, limit, limit, converted));
-    ps_holder held(ctx, converted);
     region* inside = region_intersect(ctx, converted, limit, region_result::borrowed);
     return inside ? fill_shape(ctx, page, inside, path->flags & path_glyph_outline, rule == fill_rule::stroke)
                   : rip_status::VMerror;
@@ -347,20 +335,19 @@ rip_status fill_path(rip_context* ctx, page_state& page, rip_path* path, fill_ru
 
 rip_status page_set_path(rip_context* ctx, rip_path* path, fill_rule rule, dev_node* node) {
     page_state& page = state_of(node);
-    ps_ref(path);
-    ps_unref(ctx, std::exchange(page.path, path));
-    replace(ctx, page.shape, nullptr);
+    page.path = ps_share(ctx, path);
+    page.shape = {};
     page.rule = rule;
     return rip_status::ok;
 }
 
 rip_status page_set_region(rip_context* ctx, region* shape, dev_node* node) {
     page_state& page = state_of(node);
-    region* kept = region_share(ctx, shape);
+    ps_owner kept(ctx, region_share(ctx, shape));
     if (!kept)
         return rip_status::VMerror;
-    replace(ctx, page.shape, kept);
-    ps_unref(ctx, std::exchange(page.path, nullptr));
+    page.shape = std::move(kept);
+    page.path = {};
     return rip_status::ok;
 }
 
@@ -377,8 +364,8 @@ rip_status page_fill(rip_context* ctx, dev_node* node) {
 
 rip_status page_clip(rip_context* ctx, dev_reason, dev_node* node) {
     page_state& page = state_of(node);
-    ps_unref(ctx, std::exchange(page.path, nullptr));
-    replace(ctx, page.shape, nullptr);
+    page.path = {};
+    page.shape = {};
     return use_clip(ctx, page);
 }
 
@@ -461,17 +448,15 @@ rip_status page_stroke(rip_context* ctx, dev_node* node) {
         return fill_path(ctx, page, page.path, fill_rule::stroke);
     path_stroke_outline(ctx, page.path);
     const device_box& box = page.path->box;
-    region* bounds = rect_to_region(ctx, box.x0 - 0.5F, box.y0 - 0.5F, box.x1 + 0.5F, box.y1 + 0.5F);
+    const ps_owner bounds(ctx, rect_to_region(ctx, box.x0 - 0.5F, box.y0 - 0.5F, box.x1 + 0.5F, box.y1 + 0.5F));
     if (!bounds)
         return rip_status::VMerror;
-    ps_holder held(ctx, bounds);
     const mark_flags flags(ctx, page);
     compositor* to = compositor_of(ctx, page);
-    region* inside = to ? region_intersect(ctx, limit, bounds, region_result::owned) : nullptr;
+    const ps_owner inside(ctx, to ? region_intersect(ctx, limit, bounds, region_result::owned) : nullptr);
     if (to && !inside)
         return rip_status::VMerror;
-    ps_holder held_inside(ctx, inside);
-    hairline_collector collector{ctx, page, inside ? inside : limit, bounds, ctx->gs->stroke_adjust(), {}};
+    hairline_collector collector{ctx, page, inside ? inside.get() : limit, bounds, ctx->gs->stroke_adjust(), {}};
     if (path_walk(page.path, open_subpaths::stay_open, collector))
         collector.flush();
     if (to && !failed(collector.status)) {
@@ -486,10 +471,9 @@ rip_status fill_glyph_shapes(rip_context* ctx, page_state& page, region* limit, 
     for (const placed_glyph& placed : run) {
         if (!placed.glyph || !placed.glyph->height)
             continue;
-        region* shape = glyph_to_region(ctx, placed.glyph, placed.x, placed.y);
+        const ps_owner shape(ctx, glyph_to_region(ctx, placed.glyph, placed.x, placed.y));
         if (!shape)
             return rip_status::VMerror;
-        const ps_holder held(ctx, shape);
         region* inside = region_intersect(ctx, shape, limit, region_result::borrowed);
         if (!inside)
             return rip_status::VMerror;
@@ -532,8 +516,8 @@ rip_status page_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
 
 // ----- images
 
-void forget_image(rip_context* ctx, page_state& page) {
-    replace(ctx, page.image.clip, nullptr);
+void forget_image(page_state& page) {
+    page.image.clip = {};
     page.image.open = false;
 }
 
@@ -541,29 +525,21 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
     page_state& page = state_of(node);
     if (page.image.open)
         return rip_status::undefined;
-    region* limit = limits(ctx, page);
-    region* inside = nullptr;
-    if (limit) {
-        inside = limit;
-        if (image->outline) {
-            region* area = nullptr;
-            RETURN_IF_FAILED(path_to_region(ctx, image->outline, fill_rule::nonzero, limit, limit, area));
-            ps_holder held(ctx, area);
-            inside = region_intersect(ctx, limit, area, region_result::owned);
-            if (!inside)
-                return rip_status::VMerror;
-        } else {
-            ps_ref(inside);
-        }
+    ps_owner inside = ps_share(ctx, limits(ctx, page));
+    if (inside && image->outline) {
+        ps_owner<region*> area;
+        RETURN_IF_FAILED(path_to_region(ctx, image->outline, fill_rule::nonzero, inside, inside, area));
+        inside = {ctx, region_intersect(ctx, inside, area, region_result::owned)};
+        if (!inside)
+            return rip_status::VMerror;
     }
     if (!inside || inside->empty()) {
-        ps_unref(ctx, inside);
         image->skip_data = true;
         return rip_status::handled;
     }
     page.image.open = true;
-    page.image.clip = inside;
-    RETURN_IF_FAILED(spend_pixels(ctx, page, region_pixel_count(*inside)));
+    page.image.clip = std::move(inside);
+    RETURN_IF_FAILED(spend_pixels(ctx, page, region_pixel_count(*page.image.clip)));
     const mark_flags flags(ctx, page, false, image);
     page.image.planes = nullptr;
     if (compositor* to = compositor_of(ctx, page)) {
@@ -575,7 +551,7 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
         return w->ops->begin_image ? w->ops->begin_image(ctx, w, image, inside) : rip_status::ok;
     });
     if (failed(status))
-        forget_image(ctx, page);
+        forget_image(page);
     return status;
 }
 
@@ -589,7 +565,7 @@ rip_status page_image_end(rip_context* ctx, dev_node* node) {
             to->fill_cover(*page.image.clip, compositor::cover_of::stencil);
         status = to->end_mark(ctx);
     }
-    forget_image(ctx, page);
+    forget_image(page);
     return status;
 }
 
@@ -705,9 +681,9 @@ rip_status paint_row_over_spots(rip_context* ctx, page_state& page, const image_
     RETURN_IF_FAILED(image_row_region(ctx, *page.image.clip, image.row_place(), image.width, covered));
     const ps_holder held(ctx, covered);
     const auto paint_part = [&](region* part) {
-        std::swap(page.image.clip, part);
+        const ps_owner whole = std::exchange(page.image.clip, ps_share(ctx, part));
         const rip_status status = paint();
-        std::swap(page.image.clip, part);
+        page.image.clip = whole;
         return status;
     };
     const bool merges = page.spot_area && sep_merges_with_spots(ctx, colour, true);
@@ -791,10 +767,6 @@ rip_status page_close(rip_context* ctx, dev_node* node) {
     const std::unique_ptr<page_state> page(static_cast<page_state*>(std::exchange(node->data, nullptr)));
     if (!page)
         return rip_status::ok;
-    ps_unref(ctx, page->path);
-    for (region* r : {page->shape, page->image.clip, page->spot_area, page->page_clip, page->band_region})
-        ps_unref(ctx, r);
-    page->spots.clear(ctx);
     if (page->callbacks.close)
         page->callbacks.close(ctx, page.get());
     page_free_writers(ctx, *page);
@@ -804,8 +776,8 @@ rip_status page_close(rip_context* ctx, dev_node* node) {
 // A page with a plate for opacity: "@pagefront" paints it along with the others.
 rip_status page_render(rip_context* ctx, dev_node* node) {
     page_state& page = state_of(node);
-    replace(ctx, page.spot_area, nullptr);
-    page.spots.clear(ctx);
+    page.spot_area = {};
+    page.spots.clear();
     if (!page.band || !dl_is_composited(*page.band->list) || page.writers.empty()) {
         page.composited.reset();
     } else if (page.band->compositing != band_compositing::none) {
@@ -947,34 +919,24 @@ rip_status page_control(rip_context* ctx, const control_request& request, dev_no
 
 } // namespace
 
-rip_path* page_hard_shape(rip_context* ctx, rip_path* path, fill_rule rule, bool all_touched) {
-    region* shape = nullptr;
+ps_owner<rip_path*> page_hard_shape(rip_context* ctx, rip_path* path, fill_rule rule, bool all_touched) {
+    ps_owner<region*> shape;
     if (!all_touched && rule != fill_rule::stroke && path_is_rect(path)) {
-        shape = hard_rectangle(ctx, path);
+        shape = {ctx, hard_rectangle(ctx, path)};
     } else {
         const int32_t side = ctx->gs->page_device->band_granule;
         const device_box& clip = ctx->gs->clip->box;
-        region* limit = rect_to_region(ctx, clip.x0 - static_cast<float>(side), clip.y0 - static_cast<float>(side),
-                                       clip.x1 + static_cast<float>(side), clip.y1 + static_cast<float>(side));
-        const ps_holder held_limit(ctx, limit);
-        region* converted = nullptr;
+        const ps_owner limit(ctx,
+                             rect_to_region(ctx, clip.x0 - static_cast<float>(side), clip.y0 - static_cast<float>(side),
+                                            clip.x1 + static_cast<float>(side), clip.y1 + static_cast<float>(side)));
+        ps_owner<region*> converted;
         if (!limit || path_to_region(ctx, path, rule, limit, limit, converted) != rip_status::ok)
-            return nullptr;
-        const ps_holder held(ctx, converted);
-        shape = converted->empty() ? region_empty(ctx) : touched_output_pixels(ctx, *converted);
+            return {};
+        shape = {ctx, converted->empty() ? region_empty(ctx) : touched_output_pixels(ctx, *converted)};
     }
-    const ps_holder held(ctx, shape);
-    rip_path* result = shape ? path_new(ctx, 0) : nullptr;
-    if (!result)
-        return nullptr;
-    ps_ref(shape);
-    result->region = shape;
-    if (!shape->empty()) // The empty one is everybody's.
+    if (shape && !shape->empty()) // The empty one is everybody's.
         shape->rule = fill_rule::any;
-    result->box = {static_cast<float>(shape->x0), static_cast<float>(shape->x1), static_cast<float>(shape->y0),
-                   static_cast<float>(shape->y1)};
-    result->flags |= path_box_valid;
-    return result;
+    return path_of_region(ctx, shape.release());
 }
 
 rip_status pd_output_install(rip_context* ctx, const output_callbacks& callbacks, void* job,

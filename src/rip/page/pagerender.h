@@ -24,18 +24,18 @@ struct page_state : page_output {
 
     std::unique_ptr<compositor> composited; // It takes the marks of a page with transparency, and is null for others.
 
-    // The next mark applies to the path or to the region, whichever is set. Both are counted.
-    rip_path* path = nullptr;
+    // The next mark applies to the path or to the region, whichever is set.
+    ps_owner<rip_path*> path;
     fill_rule rule = fill_rule::nonzero;
-    region* shape = nullptr;
+    ps_owner<region*> shape;
 
-    // Under SimulateOverprint this counted region holds the pixels whose last fill or image had spot colours.
-    region* spot_area = nullptr;
+    // Under SimulateOverprint this region holds the pixels whose last fill or image had spot colours.
+    ps_owner<region*> spot_area;
     spot_marks spots; // Those marks were painted on these.
 
     struct {
         bool open = false;
-        region* clip = nullptr;                     // counted
+        ps_owner<region*> clip;
         std::vector<uint8_t> narrow, pixels;        // Rows pass through these on their way to the writers.
         std::vector<band_writer>* planes = nullptr; // The compositor's planes may take the place of the writers.
     } image;
@@ -58,6 +58,6 @@ rip_status page_move_band(rip_context* ctx, page_state& page, int32_t dx, int32_
 // Returns the pixels that a path covers where marks have hard edges, between control::aliased_begin and aliased_end, as
 // a path to clip with. They are known only within the clip. Upright rectangles end at the nearest border of output
 // pixels, unless all that they touch is asked for. Returns null when memory is short.
-rip_path* page_hard_shape(rip_context* ctx, rip_path* path, fill_rule rule, bool all_touched);
+ps_owner<rip_path*> page_hard_shape(rip_context* ctx, rip_path* path, fill_rule rule, bool all_touched);
 
 } // namespace rip

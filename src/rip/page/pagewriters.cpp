@@ -211,12 +211,11 @@ rip_status page_build_writers(rip_context* ctx, page_state& page) {
     destroy(ctx, page.writers);
     page.writers = std::move(writers);
 
-    region* area =
-        box.x0 < box.x1 && box.y0 < box.y1 ? region_new_rect(ctx, box.x0, box.y0, box.x1, box.y1) : region_empty(ctx);
+    ps_owner area(ctx, box.x0 < box.x1 && box.y0 < box.y1 ? region_new_rect(ctx, box.x0, box.y0, box.x1, box.y1)
+                                                          : region_empty(ctx));
     if (!area)
         return rip_status::VMerror;
-    ps_unref(ctx, page.band_region);
-    page.band_region = area;
+    page.band_region = std::move(area);
     page.setup_needed = false;
     return rip_status::ok;
 }
@@ -236,7 +235,8 @@ rip_status page_move_band(rip_context* ctx, page_state& page, int32_t dx, int32_
         region* moved = region_translate(ctx, page.band_region, dx, -dy);
         if (!moved)
             return rip_status::VMerror;
-        page.band_region = moved;
+        static_cast<void>(page.band_region.release()); // region_translate has taken it over.
+        page.band_region = {ctx, moved};
     }
     return rip_status::ok;
 }

@@ -74,42 +74,30 @@ bool has_all(const std::vector<ps_value>& inks, const std::vector<ps_value>& wan
     return std::ranges::all_of(wanted, [&](ps_value ink) { return std::ranges::find(inks, ink) != inks.end(); });
 }
 
-// Takes a part out of a counted area.
-rip_status take_out(rip_context* ctx, region*& area, region* part) {
-    region* rest = region_subtract(ctx, area, part, region_result::owned);
+rip_status take_out(rip_context* ctx, ps_owner<region*>& area, region* part) {
+    ps_owner rest(ctx, region_subtract(ctx, area, part, region_result::owned));
     if (!rest)
         return rip_status::VMerror;
-    ps_unref(ctx, std::exchange(area, rest));
+    area = std::move(rest);
     return rip_status::ok;
 }
 
 } // namespace
 
-void spot_marks::clear(rip_context* ctx) {
-    for (const layer& l : layers)
-        ps_unref(ctx, l.area);
-    layers.clear();
-}
-
 rip_status spot_marks::forget(rip_context* ctx, region* shape) {
     for (layer& l : layers)
         if (!region_bbox_disjoint(l.area, shape))
             RETURN_IF_FAILED(take_out(ctx, l.area, shape));
-    std::erase_if(layers, [ctx](const layer& l) {
-        const bool gone = l.area->empty();
-        if (gone)
-            ps_unref(ctx, l.area);
-        return gone;
-    });
+    std::erase_if(layers, [](const layer& l) { return l.area->empty(); });
     return rip_status::ok;
 }
 
 rip_status spot_marks::begin_mark(rip_context* ctx, const std::vector<band_writer*>& writers, region* shape,
                                   const colour_record& colour, bool merges, std::vector<part>& parts) {
-    region* rest = region_share(ctx, shape);
+    ps_owner rest(ctx, region_share(ctx, shape));
     if (!rest)
         return rip_status::VMerror;
-    parts.push_back({rest, merges});
+    parts.push_back({std::move(rest), merges});
     const std::vector<ps_value> inks = spot_inks(ctx, colour);
     if (inks.empty())
         return forget(ctx, shape);
@@ -118,7 +106,7 @@ rip_status spot_marks::begin_mark(rip_context* ctx, const std::vector<band_write
     for (const layer& l : layers) {
         if (!merges || region_bbox_disjoint(l.area, shape) || !has_all(inks, l.inks))
             continue;
-        region* common = region_intersect(ctx, l.area, shape, region_result::owned);
+        const ps_owner common(ctx, region_intersect(ctx, l.area, shape, region_result::owned));
         if (!common)
             return rip_status::VMerror;
         parts.push_back({common, l.merges});
@@ -137,14 +125,13 @@ rip_status spot_marks::begin_mark(rip_context* ctx, const std::vector<band_write
         const auto same =
             std::ranges::find_if(layers, [&](const layer& l) { return l.merges == p.merges && l.inks == inks; });
         if (same == layers.end()) {
-            ps_ref(p.area);
             layers.push_back({p.area, inks, p.merges});
             continue;
         }
-        region* both = region_union(ctx, same->area, p.area, region_result::owned);
+        ps_owner both(ctx, region_union(ctx, same->area, p.area, region_result::owned));
         if (!both)
             return rip_status::VMerror;
-        ps_unref(ctx, std::exchange(same->area, both));
+        same->area = std::move(both);
     }
     return rip_status::ok;
 }

@@ -15,24 +15,24 @@ namespace rip {
 
 class spot_marks {
 public:
-    // A part of a mark, and whether it is mixed with what lies beneath. The area is counted.
+    // A part of a mark, and whether it is mixed with what lies beneath.
     struct part {
-        region* area;
+        ps_owner<region*> area;
         bool merges;
     };
 
     // Call this before a mark is painted. It restores the pixels beneath older marks that this one replaces, and
-    // divides the mark into parts, which the caller paints and then releases.
+    // divides the mark into parts, which the caller paints.
     rip_status begin_mark(rip_context* ctx, const std::vector<band_writer*>& writers, region* shape,
                           const colour_record& colour, bool merges, std::vector<part>& parts);
     // Something else covers this area: what was kept for it no longer holds.
     rip_status forget(rip_context* ctx, region* shape);
     // Call this before each band.
-    void clear(rip_context* ctx);
+    void clear() { layers.clear(); }
 
 private:
     struct layer {
-        region* area; // counted; the areas of all layers are apart
+        ps_owner<region*> area; // The areas of all layers are apart.
         std::vector<ps_value> inks;
         bool merges;
     };

@@ -263,8 +263,10 @@ rip_status shading_rows::begin_image() {
         decode.insert(decode.end(), {0, 1});
         image.decode = decode.data();
     }
+    ps_owner<rip_path*> outline;
     RETURN_IF_FAILED(
-        path_make_rect(ctx, image.matrix, 0, 0, static_cast<float>(width), static_cast<float>(height), image.outline));
+        path_make_rect(ctx, image.matrix, 0, 0, static_cast<float>(width), static_cast<float>(height), outline));
+    image.outline = outline.release();
     if (ctx->gs->device_flags & dev_no_transfer) { // An uncoloured cell takes the shape alone.
         image.kind = image_kind::stencil;
         image.bits = image.source_bits = 1;

@@ -178,7 +178,7 @@ struct paint_frame {
             return rip_status::handled;
         leave_pattern_space(ctx, gs->colour);
         const shading_record& s = *pattern->shading;
-        const bool rgb = (s.colour.flags & 0xFFF) == cspace_rgb;
+        const bool rgb = (s.colour.flags & cspace_code) == cspace_rgb;
         tr_group_params group{rgb ? 3 : -1, -1,
                               tr_group_isolated | tr_group_opaque | tr_group_of_pattern |
                                   (is_stroke ? tr_group_stroke : 0)};
@@ -288,7 +288,7 @@ rip_status pattern_fill(rip_context* ctx, dev_node* node) {
     ps_owner path = std::exchange(s.path, {});
     fill_rule rule = s.rule;
     if (!path && s.shape) {
-        path = {ctx, path_of_region(ctx, s.shape.release())};
+        path = path_of_region(ctx, s.shape.release());
         rule = fill_rule::nonzero;
         if (!path)
             return rip_status::VMerror;
@@ -300,15 +300,14 @@ rip_status pattern_fill(rip_context* ctx, dev_node* node) {
 // between two rows of pixels. So they clip to the pixels that they paint in a plain colour.
 rip_status shape_of_stroke(rip_context* ctx, rip_path* path, ps_owner<rip_path*>& shape) {
     if (!stroke_is_thin(ctx) || ctx->gs->device_flags & dev_keeps_geometry) {
-        shape = {ctx, stroke_to_path(ctx, path)};
+        shape = stroke_to_path(ctx, path);
     } else {
-        region* pixels = nullptr;
+        ps_owner<region*> pixels; // They may belong to a cache, and keep their rule there.
         RETURN_IF_FAILED(path_to_region(ctx, path, fill_rule::stroke, ctx->gs->clip->region, nullptr, pixels));
-        const ps_holder held(ctx, pixels); // It may belong to a cache, and keeps its rule there.
         region* const own = region_copy(ctx, pixels);
         if (own)
             own->rule = fill_rule::any;
-        shape = {ctx, path_of_region(ctx, own)};
+        shape = path_of_region(ctx, own);
     }
     return shape ? rip_status::ok : rip_status::VMerror;
 }
@@ -319,7 +318,7 @@ rip_status pattern_stroke(rip_context* ctx, dev_node* node) {
     if (const ps_owner path = std::exchange(s.path, {})) {
         RETURN_IF_FAILED(shape_of_stroke(ctx, path, outline));
     } else if (s.shape) {
-        outline = {ctx, path_of_region(ctx, s.shape.release())};
+        outline = path_of_region(ctx, s.shape.release());
     } else {
         return rip_status::ok;
     }
@@ -336,7 +335,7 @@ rip_status pattern_clip(rip_context* ctx, dev_reason reason, dev_node* node) {
 rip_status pattern_glyphs(rip_context* ctx, glyph_run run, dev_node* node) {
     region* all = nullptr;
     RETURN_IF_FAILED(region_of_glyphs(ctx, run, all));
-    const ps_owner path(ctx, path_of_region(ctx, all));
+    const ps_owner path = path_of_region(ctx, all);
     if (!path)
         return rip_status::VMerror;
     return paint(ctx, state_of(node), below(node), path, fill_rule::nonzero, path);
@@ -349,7 +348,7 @@ rip_status pattern_image_begin(rip_context* ctx, image_record* image, dev_node* 
     s.image_passes = image->kind != image_kind::stencil;
     if (s.image_passes)
         return send_image_begin(ctx, image, below(node));
-    s.path = {ctx, path_new(ctx, 64)};
+    s.path = path_new(ctx, 64);
     s.shape = {};
     return s.path ? rip_status::ok : rip_status::VMerror;
 }

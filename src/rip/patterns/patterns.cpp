@@ -93,7 +93,9 @@ rip_status widen_turned_box(rip_context* ctx, const rip_matrix& m, rip_path& box
     path_stroke_outline(ctx, &box);
     if (!(box.box.x1 - box.box.x0 < boundless && box.box.y1 - box.box.y0 < boundless))
         return rip_status::ok;
-    const rip_status status = path_to_region(ctx, &box, fill_rule::nonzero, nullptr, nullptr, box.region);
+    ps_owner<region*> pixels;
+    const rip_status status = path_to_region(ctx, &box, fill_rule::nonzero, nullptr, nullptr, pixels);
+    box.region = pixels.release();
     return status == rip_status::limitcheck ? rip_status::ok : status; // Nobody sees a box that is so far away.
 }
 
@@ -102,7 +104,10 @@ rip_status widen_turned_box(rip_context* ctx, const rip_matrix& m, rip_path& box
 rip_status keep_area(rip_context* ctx, rip_path& box) {
     box.flags |= path_keeps_area;
     ps_unref(ctx, std::exchange(box.region, nullptr));
-    return path_to_region(ctx, &box, fill_rule::nonzero, nullptr, nullptr, box.region);
+    ps_owner<region*> pixels;
+    RETURN_IF_FAILED(path_to_region(ctx, &box, fill_rule::nonzero, nullptr, nullptr, pixels));
+    box.region = pixels.release();
+    return rip_status::ok;
 }
 
 // Shapes on the edge may show at the opposite one, so the marks reach through the whole cell.
@@ -147,15 +152,14 @@ struct cell_frame {
         mtx_concat_inverse(t.to_page, gs_default_matrix(gs), m);
         const auto [x0, y0, x1, y1] = pattern->bbox;
         const rip_matrix placed = is_fine ? fine_matrix(*pattern) : m;
-        ps_unref(ctx, std::exchange(pattern->box_path, nullptr));
-        RETURN_IF_FAILED(path_make_rect(ctx, placed, x0, y0, x1, y1, pattern->box_path));
-        RETURN_IF_FAILED(widen_turned_box(ctx, placed, *pattern->box_path));
+        ps_owner<rip_path*> box;
+        RETURN_IF_FAILED(path_make_rect(ctx, placed, x0, y0, x1, y1, box));
+        RETURN_IF_FAILED(widen_turned_box(ctx, placed, *box));
         if (keeps_area || is_fine)
-            RETURN_IF_FAILED(keep_area(ctx, *pattern->box_path));
+            RETURN_IF_FAILED(keep_area(ctx, *box));
+        ps_replace(ctx, pattern->box_path, box);
         mark_context_guard guard(gs);
-        ps_ref(pattern->box_path);
-        RETURN_IF_FAILED(
-            dev_push_display_list(ctx, "@patterndisplaylist", pattern->box_path, t.paint_type == 2, placed));
+        RETURN_IF_FAILED(dev_push_display_list(ctx, "@patterndisplaylist", std::move(box), t.paint_type == 2, placed));
         restore_due = true;
         RETURN_IF_FAILED(dev_ask<control::pattern_list_begin>(ctx, *pattern));
         return t.paint_type == 1 ? send_colour(ctx, reason_setup) : rip_status::ok;

@@ -383,7 +383,9 @@ rip_status shading_setup(rip_context* ctx, pattern_record* pattern, ps_dict* dic
             std::swap(b[0], b[2]);
         if (b[1] > b[3])
             std::swap(b[1], b[3]);
-        RETURN_IF_FAILED(path_make_rect(ctx, to_device, b[0], b[1], b[2], b[3], pattern->box_path));
+        ps_owner<rip_path*> path;
+        RETURN_IF_FAILED(path_make_rect(ctx, to_device, b[0], b[1], b[2], b[3], path));
+        ps_replace(ctx, pattern->box_path, std::move(path));
     }
     RETURN_IF_FAILED(colour_copy(ctx, s.start_colour, false, s.colour));
     // Devices that keep the space may have to run its procedures first.

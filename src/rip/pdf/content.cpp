@@ -78,7 +78,7 @@ static void exec_state_release(rip_context* ctx, pdf_exec_state& state) {
     for (ps_value v : state.pattern_transfer)
         ps_unref(ctx, v);
     ps_unref(ctx, state.content_file);
-    ps_unref(ctx, std::exchange(state.text_object.clip, nullptr));
+    state.text_object.clip = {};
     pdf_resources_release(ctx, std::exchange(state.resources, nullptr));
     if (state.parent) {
         state.parent->sent = state.sent;
@@ -780,6 +780,7 @@ private:
     pdf_exec_state& state;
     pdf_document& doc;
 };
+
 // The local area of an "@PDFfileexec" frame.
 struct content_frame {
     rip_context* ctx;

@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <list>
+#include <memory>
 #include <span>
 #include <string_view>
 #include <unordered_map>
@@ -20,6 +21,7 @@
 
 namespace rip {
 
+struct crypt_state; // securityhandler.cpp
 struct dev_class;
 struct pdf_document;
 struct ps_file;
@@ -49,8 +51,7 @@ struct pdf_security {
     std::vector<uint8_t> password;
     // The record holds a reference to the certificate that the public-key handler needs.
     ps_value certificate;
-    // This is the private state of the security handler.
-    void* handler;
+    std::shared_ptr<const crypt_state> handler; // Null until the file has been opened with its password or certificate.
 };
 
 // The decoded object streams, most recently used first. They lie in plain memory, so `restore` doesn't touch them.

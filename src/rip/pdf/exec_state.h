@@ -66,8 +66,7 @@ struct pdf_text_object {
     rip_matrix line_matrix;
     // The position is measured from the start of the line, in text space.
     device_point position;
-    // This path collects the outlines of the glyphs that ET will clip to. The object holds a reference to it.
-    rip_path* clip = nullptr;
+    ps_owner<rip_path*> clip; // This path collects the outlines of the glyphs that ET will clip to.
 };
 
 struct pdf_colour {

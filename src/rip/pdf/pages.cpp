@@ -324,9 +324,8 @@ rip_status pdf_page_clip(rip_context* ctx, pdf_document* doc, int32_t page) {
     float box[4];
     const ps_value name = ctx->params.pdf_clip_box;
     RETURN_IF_FAILED(pdf_page_box(ctx, doc, page, box, name.is_name() ? name : ps_no_value));
-    rip_path* path = nullptr;
+    ps_owner<rip_path*> path;
     RETURN_IF_FAILED(path_make_rect(ctx, ctx->gs->ctm, box[0], box[1], box[2], box[3], path));
-    const ps_holder held(ctx, path);
     RETURN_IF_FAILED(gs_clip_with_path(ctx, path, fill_rule::nonzero));
     return send_clip_path(ctx, path, fill_rule::nonzero);
 }

@@ -40,12 +40,12 @@ rip_status pdf_begin_mark_group(rip_context* ctx, pdf_exec_state& state, bool& i
     if (is_written && !knocks_out)
         return rip_status::ok;
     if (is_written && is_written_as_object(state, paints)) {
-        tr_group_params object{.space = -1, .profile = -1, .flags = tr_group_of_object};
+        tr_group_params object{.flags = tr_group_of_object};
         in_group = true;
         return accepted(dev_ask<control::group_begin>(ctx, object));
     }
     tr_params opaque;
-    tr_group_params group{.space = -1, .profile = -1, .flags = knocks_out ? tr_group_knockout : 0};
+    tr_group_params group{.flags = knocks_out ? tr_group_knockout : 0};
     RETURN_IF_FAILED(dev_ask<control::transparency_params>(ctx, opaque));
     RETURN_IF_FAILED(dev_ask<control::group_begin>(ctx, group));
     in_group = true;
@@ -277,7 +277,7 @@ private:
                 const float margin = page ? std::max(page->resolution[0] * largest_pixel, 1.0F) : 1;
                 path_stroke_outline(ctx, clip);
                 const device_box& box = clip->box;
-                area = {ctx, path_seg_alloc(ctx, box.x0 - margin, box.y0 - margin, box.x1 + margin, box.y1 + margin)};
+                area = path_seg_alloc(ctx, box.x0 - margin, box.y0 - margin, box.x1 + margin, box.y1 + margin);
                 if (!area)
                     return rip_status::VMerror;
             } else {

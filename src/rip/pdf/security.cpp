@@ -62,9 +62,7 @@ rip_status pdf_security_setup(rip_context* ctx, pdf_security& security, ps_value
 }
 
 void pdf_security_end(rip_context* ctx, pdf_security& security) {
-    if (security.handler)
-        rip_pdf_security_close(ctx, security);
-    security.handler = nullptr;
+    security.handler.reset();
     for (ps_value* v : {&security.encrypt, &security.id, &security.certificate})
         ps_unref(ctx, std::exchange(*v, rip_status::ok));
 }

@@ -37,6 +37,8 @@ struct crypt_filter {
     crypt_method method = crypt_method::none;
 };
 
+} // namespace
+
 struct crypt_state {
     int32_t version = 0, revision = 0;
     size_t key_length = 5;
@@ -54,6 +56,8 @@ struct crypt_state {
         return nullptr;
     }
 };
+
+namespace {
 
 // ----- opening
 
@@ -112,7 +116,7 @@ public:
                                     state->metadata};
         if (rip_status told = dev_ask<control::encryption>(ctx, info); told != rip_status::ok)
             return told;
-        security.handler = state.release();
+        security.handler = std::move(state);
         return rip_status::ok;
     }
 
@@ -477,16 +481,14 @@ rip_status security_open(rip_context* ctx, pdf_security& security) {
     return opening(ctx, security).run();
 }
 
-void security_close(rip_context*, pdf_security& security) {
-    delete static_cast<crypt_state*>(std::exchange(security.handler, nullptr));
-}
+} // namespace
 
 // ----- decrypting
 
 // One string or stream.
 class object_decryptor {
 public:
-    // False when the data stays as it is or the filter is unknown (`status`).
+    // Returns null if the file has no such filter, or no key for it; `status` tells.
     static std::unique_ptr<object_decryptor> create(const crypt_state& state, const crypt_request& request,
                                                     rip_status& status) {
         auto result = std::make_unique<object_decryptor>();
@@ -584,28 +586,27 @@ private:
     size_t taken = 0;
 };
 
+namespace {
+
 rip_status security_decrypt(rip_context*, crypt_request& request) {
-    const auto* state = static_cast<const crypt_state*>(request.security->handler);
+    const crypt_state* state = request.security->handler.get();
     request.output_count = 0;
     if (!state)
         return rip_status::VMerror;
-    auto* decryptor = static_cast<object_decryptor*>(request.decryptor);
     rip_status status = rip_status::ok;
-    if (!decryptor) {
-        request.decryptor = decryptor = object_decryptor::create(*state, request, status).release();
-        if (!decryptor)
-            return status;
-    }
+    if (!request.decryptor)
+        request.decryptor = object_decryptor::create(*state, request, status);
+    object_decryptor* const decryptor = request.decryptor.get();
+    if (!decryptor)
+        return status;
     if (!request.host_pending)
         status = decryptor->add({request.input, static_cast<size_t>(request.input_count)}, !request.more_input);
-    if (!failed(status) && request.output)
+    if (!failed(status))
         request.output_count = static_cast<int32_t>(
             decryptor->take(request.output, static_cast<size_t>(std::max(request.output_room, 0))));
-    request.host_pending = !failed(status) && request.output && decryptor->available() > 0;
-    if (failed(status) || (!request.more_input && !request.host_pending)) {
-        delete decryptor;
-        request.decryptor = nullptr;
-    }
+    request.host_pending = !failed(status) && decryptor->available() > 0;
+    if (failed(status) || (!request.more_input && !request.host_pending))
+        request.decryptor.reset();
     return status;
 }
 
@@ -614,7 +615,6 @@ rip_status security_decrypt(rip_context*, crypt_request& request) {
 void pdf_security_install(rip_config& config) {
     config.pdf_security_open = security_open;
     config.pdf_security_decrypt = security_decrypt;
-    config.pdf_security_close = security_close;
 }
 
 } // namespace rip

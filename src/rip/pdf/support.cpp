@@ -48,10 +48,9 @@ void pdf_set_syntax(rip_context* ctx, bool ignore_dos_chars, uint8_t object_form
 }
 
 rip_status pdf_clip_to_box(rip_context* ctx, const float (&box)[4]) {
-    rip_path* path = nullptr;
+    ps_owner<rip_path*> path;
     RETURN_IF_FAILED(path_make_rect(ctx, ctx->gs->ctm, std::min(box[0], box[2]), std::min(box[1], box[3]),
                                     std::max(box[0], box[2]), std::max(box[1], box[3]), path));
-    const ps_holder held(ctx, path);
     const rip_status status = gs_clip_with_path(ctx, path, fill_rule::nonzero);
     if (status == rip_status::handled) // it takes nothing away
         return rip_status::ok;

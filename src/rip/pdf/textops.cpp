@@ -50,12 +50,10 @@ rip_status op_end_text(rip_context* ctx, ps_object*) {
     pdf_exec_state* state = pdf_current_exec(ctx);
     if (!state)
         return rip_status::invalidcontext;
-    rip_path* outlines = std::exchange(state->text_object.clip, nullptr);
-    const ps_holder held(ctx, outlines);
+    ps_owner outlines = std::exchange(state->text_object.clip, {});
     if (rip_status status = pdf_text_end(ctx, *state); failed(status) || !outlines || outlines->empty())
         return status;
-    ps_ref(outlines);
-    ps_unref(ctx, std::exchange(ctx->gs->path, outlines));
+    ps_replace(ctx, ctx->gs->path, std::move(outlines));
     RETURN_IF_FAILED(accepted(gs_clip(ctx, fill_rule::nonzero)));
     return gs_newpath(ctx);
 }
@@ -142,7 +140,7 @@ rip_status op_next_line(rip_context* ctx, ps_object*) {
 void pdf_text_next_line(pdf_exec_state& state) { start_line(state.text_object, 0, state.gs->text.leading); }
 
 rip_status pdf_text_end(rip_context* ctx, pdf_exec_state& state) {
-    ps_unref(ctx, std::exchange(state.text_object.clip, nullptr));
+    state.text_object.clip = {};
     // The text matrix stays: strings that follow without a new BT go on from here, as in other renderers.
     if (!state.in_text())
         return rip_status::ok;

@@ -271,7 +271,7 @@ private:
     }
 
     ps_task stroke_runs(run_list runs) {
-        const ps_owner path(ctx, path_new(ctx, 64));
+        const ps_owner path = path_new(ctx, 64);
         if (!path)
             throw ps_failure{rip_status::VMerror};
         co_await add_outlines(runs, path, false);
@@ -280,7 +280,7 @@ private:
     }
 
     ps_task add_to_clip() {
-        rip_path*& clip = state.text_object.clip;
+        ps_owner<rip_path*>& clip = state.text_object.clip;
         if (!clip)
             clip = path_new(ctx, 64);
         if (!clip)

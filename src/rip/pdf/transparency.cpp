@@ -300,7 +300,7 @@ struct group_begin_frame {
 
     rip_status read_group(rip_context* ctx) {
         pdf_document* doc = state->document;
-        params = {-1, -1, 0};
+        params = {};
         if (!ps_is_dict(dict)) {
             params.flags = tr_group_undeclared;
         } else {
@@ -366,7 +366,7 @@ struct group_begin_frame {
             space_code = 0;
             return rip_status::typecheck;
         }
-        params.space = space_code & 0xFF;
+        params.space = space_code & cspace_final;
         params.profile = profile > 0 ? profile : -1;
         const bool is_inner = !(params.flags & tr_group_of_page) && params.flags & tr_group_isolated;
         if (state->document->composited && (space_code & cspace_ncomps) == 1 && is_inner)

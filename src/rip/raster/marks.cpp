@@ -266,15 +266,14 @@ template<class Add> rip_status each_run_at_centres(const region& clip, const mas
 // In a turned mask each run of set samples is a parallelogram. It paints the pixels whose centres lie inside, as an
 // upright one does. Each row reaches a hair into the next one, and beyond the mask's outline, which is the clip: a
 // common edge may be rounded in two ways, and would lose some pixels otherwise.
-rip_status turned_mask_region(rip_context* ctx, const region& clip, const mask_row& mask, region*& result) {
+rip_status turned_mask_region(rip_context* ctx, const region& clip, const mask_row& mask, ps_owner<region*>& result) {
     constexpr float hair = 1.0F / 128; // pixels
     const rip_matrix& m = mask.place.matrix;
     const float row_height = std::hypot(m.c, m.d), overlap = row_height > 0 ? hair / row_height : 0;
     const float column_width = std::hypot(m.a, m.b), beside = column_width > 0 ? hair / column_width : 0;
-    rip_path* path = path_new(ctx, 64);
+    const ps_owner path = path_new(ctx, 64);
     if (!path)
         return rip_status::VMerror;
-    const ps_holder release(ctx, path);
     const int32_t first = mask.place.first.column, end = first + mask.count;
     const auto v = static_cast<float>(mask.place.first.row), above = v == 0 ? -overlap : v;
     const auto add_run = [&](int32_t from, int32_t to) {
@@ -306,7 +305,7 @@ rip_status turned_mask_region(rip_context* ctx, const region& clip, const mask_r
             RETURN_IF_FAILED(add_run(run.from, run.to));
     }
     if (path->empty()) {
-        result = region_empty(ctx);
+        result = {ctx, region_empty(ctx)};
         return result ? rip_status::ok : rip_status::VMerror;
     }
     return path_to_centres(ctx, path, clip, result);
@@ -365,10 +364,8 @@ rip_status mask_row_region(rip_context* ctx, region* clip, const mask_row& mask,
         walk_mask_row(*clip, mask, rectangles);
         return rectangles.make_region(ctx, result);
     }
-    region* whole = nullptr;
-    if (rip_status status = turned_mask_region(ctx, *clip, mask, whole); status != rip_status::ok)
-        return status;
-    const ps_holder release(ctx, whole);
+    ps_owner<region*> whole;
+    RETURN_IF_FAILED(turned_mask_region(ctx, *clip, mask, whole));
     result = region_intersect(ctx, whole, clip, region_result::owned);
     return result ? rip_status::ok : rip_status::VMerror;
 }
@@ -392,10 +389,8 @@ rip_status paint_mask_row(rip_context* ctx, const band_writer& w, region* clip, 
         });
         return rip_status::ok;
     }
-    region* shape = nullptr;
-    if (rip_status status = turned_mask_region(ctx, *clip, mask, shape); status != rip_status::ok)
-        return status;
-    const ps_holder release(ctx, shape);
+    ps_owner<region*> shape;
+    RETURN_IF_FAILED(turned_mask_region(ctx, *clip, mask, shape));
     region* inside = bw_clipped(ctx, &w, clip, shape);
     if (!inside)
         return rip_status::VMerror;

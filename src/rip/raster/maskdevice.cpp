@@ -82,10 +82,10 @@ struct mask_state {
     rip_matrix mask_matrix;  // from mask bits to device space
     rip_matrix image_matrix; // of the whole image
     float rows_per_bit = 1;
-    rip_path* saved_path = nullptr; // counted
-    region* last_piece = nullptr;   // counted; the pixels of the row that was last drawn in runs
-    std::vector<uint8_t> row;       // samples that wait for their mask rows
-    std::vector<uint8_t> mask_row;  // bits that wait for their first image row
+    ps_owner<rip_path*> saved_path;
+    ps_owner<region*> last_piece;  // the pixels of the row that was last drawn in runs
+    std::vector<uint8_t> row;      // samples that wait for their mask rows
+    std::vector<uint8_t> mask_row; // bits that wait for their first image row
     bool row_waits = false;
     int32_t first_mask_row = 0, next_mask_row = 0; // of those that it has got so far
 
@@ -149,14 +149,13 @@ rip_status draw_row(rip_context* ctx, mask_state& state, const rip_matrix& m, fl
 rip_status leave_out_last_piece(rip_context* ctx, mask_state& state, rip_path* runs) {
     RETURN_IF_FAILED(path_make_region(ctx, runs, true));
     region* const piece = runs->region;
-    region* const rest = state.last_piece ? region_subtract(ctx, piece, state.last_piece, region_result::owned)
-                                          : region_share(ctx, piece);
+    ps_owner rest(ctx, state.last_piece ? region_subtract(ctx, piece, state.last_piece, region_result::owned)
+                                        : region_share(ctx, piece));
     if (!rest)
         return rip_status::VMerror;
     if (!rest->empty()) // The empty region is shared.
         rest->rule = piece->rule;
-    runs->region = rest;
-    ps_unref(ctx, std::exchange(state.last_piece, piece));
+    state.last_piece = {ctx, std::exchange(runs->region, rest.release())};
     return rip_status::ok;
 }
 
@@ -176,14 +175,11 @@ rip_status draw_row_in_pixels(rip_context* ctx, mask_state& state, const rip_mat
                               const mask_row& mask, dev_node* next) {
     region* pixels = nullptr;
     RETURN_IF_FAILED(mask_row_region(ctx, ctx->gs->clip->region, mask, pixels));
-    if (pixels->empty()) {
-        ps_unref(ctx, pixels);
-        return rip_status::ok;
-    }
-    rip_path* shape = path_of_region(ctx, pixels);
+    const ps_owner shape = path_of_region(ctx, pixels);
     if (!shape)
         return rip_status::VMerror;
-    const ps_holder held(ctx, shape);
+    if (shape->region->empty())
+        return rip_status::ok;
     RETURN_IF_FAILED(gs_clipsave_core(ctx));
     state.clip_saved = true;
     RETURN_IF_FAILED(clip_with(ctx, shape, next));
@@ -231,11 +227,8 @@ rip_status mask_open(rip_context*, dev_node* node) {
 
 rip_status mask_close(rip_context* ctx, dev_node* node) {
     const std::unique_ptr<mask_state> state(static_cast<mask_state*>(std::exchange(node->data, nullptr)));
-    if (state) {
+    if (state)
         ps_unref(ctx, state->image.outline);
-        ps_unref(ctx, state->saved_path);
-        ps_unref(ctx, state->last_piece);
-    }
     return rip_status::ok;
 }
 
@@ -270,8 +263,7 @@ rip_status mask_image_begin(rip_context* ctx, image_record* given, dev_node* nod
     if (mask_height > 0 && image.height > 0 && image.height % mask_height && mask_height % image.height)
         state.mode = mask_state::mixed_rows;
     state.fills_gaps = image.width == mask_width && image.height == mask_height;
-    state.saved_path = ctx->gs->path;
-    ps_ref(state.saved_path);
+    state.saved_path = ps_share(ctx, ctx->gs->path);
     return rip_status::ok;
 }
 
@@ -434,7 +426,7 @@ rip_status mask_image_end(rip_context* ctx, dev_node* node) {
     if (!failed(status))
         status = ended;
     if (state.saved_path) {
-        const rip_status restored = path_set_current(ctx, std::exchange(state.saved_path, nullptr));
+        const rip_status restored = path_set_current(ctx, std::exchange(state.saved_path, {}));
         if (!failed(status))
             status = restored;
     }

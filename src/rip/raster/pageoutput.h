@@ -44,9 +44,9 @@ struct page_output {
     bool recorded = false;    // the page is kept in a display list
     bool setup_needed = true; // the writers must be built again before the next erase
 
-    region* page_clip = nullptr;   // counted; the clip within the band
-    region* band_region = nullptr; // counted
-    band_frame* band = nullptr;    // while a band is rendered
+    ps_owner<region*> page_clip; // the clip within the band
+    ps_owner<region*> band_region;
+    band_frame* band = nullptr; // while a band is rendered
 };
 
 using dl_band_callback = rip_status(rip_context*, band_frame*);

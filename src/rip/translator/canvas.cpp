@@ -151,9 +151,8 @@ rip_status xlat_stroke(xlat_canvas& canvas, rip_path* path) {
     if (!paint.paints || !mark_stroke(canvas, path))
         return rip_status::ok;
     if (paint.only_fills) {
-        const ps_holder outline(canvas.ctx, stroke_to_path(canvas.ctx, path));
-        return outline.get() ? fill_with(canvas, paint, outline.get().as<rip_path>(), fill_rule::nonzero)
-                             : rip_status::VMerror;
+        const ps_owner outline = stroke_to_path(canvas.ctx, path);
+        return outline ? fill_with(canvas, paint, outline, fill_rule::nonzero) : rip_status::VMerror;
     }
     for (xlat_writer& writer : canvas.writers)
         if (const std::optional<xlat_colour> colour = xlat_colour_on(paint, writer.plate))

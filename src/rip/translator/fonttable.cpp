@@ -336,14 +336,14 @@ struct outline_reader {
 // Returns false when the glyph is damaged. `width` gets the advance in the charstring's units.
 bool trace_outline(rip_context* ctx, glyph_program& program, uint32_t number, t1_writer& writer, float& width) {
     const float scale = 1000 / program.units_per_em();
-    const ps_holder path(ctx, path_new(ctx, 64));
-    outline_builder builder(ctx, path.get().as<rip_path>(), {scale, 0, 0, scale, 0, 0});
+    const ps_owner path = path_new(ctx, 64);
+    outline_builder builder(ctx, path, {scale, 0, 0, scale, 0, 0});
     device_point advance;
-    if (!path.get() || !program.draw(ctx, number, builder, advance) || builder.out_of_memory())
+    if (!path || !program.draw(ctx, number, builder, advance) || builder.out_of_memory())
         return false;
     builder.close();
     outline_reader reader{writer};
-    path_walk(path.get().as<rip_path>(), open_subpaths::close, reader);
+    path_walk(path, open_subpaths::close, reader);
     width = std::round(advance.x * scale);
     return true;
 }
@@ -420,7 +420,7 @@ const xlat_glyph* add_program_glyph(xlat_job& job, const xlat_glyph_source& sour
 
 } // namespace
 
-// In vertical writing some interpreters pass over the side bearings that are given in this way.
+// In vertical writing Ghostscript 10.00 passes over the side bearings that are given in this way.
 bool xlat_font::has_metrics_in_glyphs(const xlat_options& options) const {
     return options.mode == xlat_mode::streamed && collection && !vertical;
 }
@@ -441,8 +441,7 @@ std::string xlat_plain_font_name(std::string_view given) {
 
 const xlat_glyph* xlat_capture_glyph(xlat_job& job, const xlat_glyph_source& source) {
     glyph_program* program = source.record->program;
-    // Interpreters disagree about CIDFonts whose glyphs are stroked.
-    if (!program || (source.record->paint_type == 2 && source.record->by_cid()))
+    if (!program)
         return nullptr;
     // A blank glyph of a font that is downloaded piece by piece may get its outline later.
     if (exported_glyph now; program->grows && program->kind() == program_kind::truetype &&

@@ -78,7 +78,7 @@ ps_value open_calculator(rip_context* ctx, ps_value given) {
     return ps_file_of_bytes(ctx, {text.begin(), text.end()});
 }
 
-// Other interpreters end the job when a procedure leaves more than its results, or fails where the engine goes on. So
+// Ghostscript 10.00 ends the job when a procedure leaves more than its results, or fails where the engine goes on. So
 // the text of such a calculator isn't copied.
 bool is_sound_procedure(ps_value program, const function& meaning) {
     if (!ps_is_array(program) || !ps_is_executable(program) ||
@@ -267,7 +267,7 @@ private:
         std::string samples;
         if (!ps_is_array(sizes) || failed(dist_copy_data_source(job.ctx, font_entry(source, "DataSource"_n), samples)))
             return false;
-        // The engine puts up with too few samples, which other interpreters don't.
+        // The engine puts up with too few samples, where Ghostscript 10.00 ends the job.
         double wanted_bits = bits * (font_entry(source, "Range"_n).as<ps_array>()->length / 2.0);
         for (const ps_value size : *sizes.as<ps_array>())
             wanted_bits *= size.is_int() ? static_cast<double>(size.integer()) : HUGE_VAL;

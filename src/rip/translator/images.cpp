@@ -134,7 +134,7 @@ public:
 
     // A rectangle for each run; equal rows share theirs. Null: out of memory.
     ps_owner<rip_path*> outline(rip_context* ctx, const rip_matrix& square) const {
-        ps_owner path(ctx, path_new(ctx, 64));
+        ps_owner path = path_new(ctx, 64);
         const auto corner = [&](size_t column, int32_t y) {
             const double u = static_cast<double>(column) / grid.width, v = static_cast<double>(y) / grid.height;
             return device_point{static_cast<float>(square.a * u + square.c * v + square.tx),
@@ -705,10 +705,9 @@ private:
         RETURN_IF_FAILED(writer.begin_mark());
         writer.open_level();
         if (!is_whole) { // What was painted before shows in the place of the rows that never came.
-            rip_path* received = nullptr;
+            ps_owner<rip_path*> received;
             RETURN_IF_FAILED(
                 path_make_rect(canvas.ctx, square, 0, 0, 1, float(rows_taken) / float(source.height), received));
-            const ps_holder held(canvas.ctx, received);
             writer.clip(received, fill_rule::nonzero);
         }
         if (outline)

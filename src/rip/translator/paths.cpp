@@ -163,11 +163,10 @@ void xlat_put_path(xlat_canvas& canvas, const rip_path* path, const rip_matrix& 
                    xlat_uses& uses) {
     if (path->glyph_count > 0 && mtx_is_identity(space) && xlat_put_glyph_path(canvas, path, out, uses))
         return;
-    rip_path* near = nullptr;
+    ps_owner<rip_path*> near;
     out.fail(path_cut_if_far(canvas.ctx, path, canvas.to_device,
                              use == path_use::fill ? open_subpaths::close : open_subpaths::stay_open, near));
-    const ps_holder held(canvas.ctx, near);
-    segment_writer(canvas, space, use == path_use::dashed_stroke, out).write(near ? near : path);
+    segment_writer(canvas, space, use == path_use::dashed_stroke, out).write(near ? near.get() : path);
 }
 
 } // namespace rip

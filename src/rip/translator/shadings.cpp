@@ -71,7 +71,7 @@ private:
         const float_range domain[] = {{d[0], d[0] + d[1]}, {d[2], d[2] + d[3]}};
         constexpr float_range unit{0, 1};
         if (shading.type != 1) {
-            // Interpreters have places with fractions of pixels, and fail or draw nothing when these don't fit.
+            // Ghostscript 10.00 draws nothing of a shading whose ends lie too far away for its numbers.
             const auto near = [](float v) { return std::clamp(v, -1e9F, 1e9F); };
             float coords[6];
             std::ranges::transform(data.coords, coords, near);
@@ -158,7 +158,7 @@ bool ends_within_row(const shading_record& shading) {
 rip_status xlat_shading_resource(xlat_job& job, const pattern_record& pattern, const xlat_resource*& resource) {
     constexpr size_t most_remembered = 256; // Forgetting costs only time: equal shadings are written once in any case.
     const shading_record& shading = *pattern.shading;
-    // Interpreters end the job at a matrix that can't be inverted, and at an incomplete row.
+    // Ghostscript 10.00 ends the job at a matrix that can't be inverted, and at an incomplete row.
     const bool is_flat = shading.type == 1 && !mtx_is_usable(shading.data->matrix);
     if (job.options.level < 3 || job.options.separations || is_empty_mesh(shading) || is_flat ||
         ends_within_row(shading))

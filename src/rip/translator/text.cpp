@@ -55,8 +55,8 @@ rip_matrix written_font_matrix(const rip_matrix& m) {
     return {written(m.a), written(m.b), written(m.c), written(std::fabs(m.d - m.a) < noise ? m.a : m.d), 0, 0};
 }
 
-// Interpreters end the job when text is shown in a singular matrix, which that of very narrow text becomes as it is
-// written.
+// Ghostscript 10.00 ends the job when text is shown in a singular matrix, which that of very narrow text becomes as it
+// is written.
 bool suits_fonts(const xlat_canvas& canvas, const rip_matrix& em_to_device) {
     if (!mtx_is_usable(em_to_device))
         return false;
@@ -245,7 +245,7 @@ void choose_space(const xlat_canvas& canvas, const rip_matrix& em_to_device, xla
 // A glyph off the baseline begins a new run, unless the run has no baseline: vertical text has none.
 bool continues(xlat_run& run, const xlat_run::glyph& next, double tolerance) {
     constexpr size_t longest = 200;
-    constexpr double ems_apart = 2, most_ems_apart = 1000; // Interpreters refuse to space glyphs too far apart.
+    constexpr double ems_apart = 2, most_ems_apart = 1000; // Ghostscript 10.00 refuses a million.
     const xlat_run::glyph& last = run.glyphs.back();
     const double distance = std::hypot(next.x - last.x, next.y - last.y), em = std::fabs(run.font_matrix.d);
     if (run.glyphs.size() >= longest || distance > most_ems_apart * em)
@@ -498,10 +498,8 @@ xlat_glyph_source xlat_source_of(rip_context* ctx, const text_code& shown) {
     return source;
 }
 
-// Interpreters disagree about Type 3 glyphs that are painted with a pattern, so those are drawn where they stand.
 bool xlat_takes_drawn_glyph(xlat_canvas& canvas, const text_code& shown) {
-    return canvas.kind != xlat_canvas_kind::glyph && suits_fonts(canvas, shown.matrix) &&
-           !(canvas.takes_colour && canvas.ctx->gs->colour.is_pattern());
+    return canvas.kind != xlat_canvas_kind::glyph && suits_fonts(canvas, shown.matrix);
 }
 
 rip_status xlat_show(xlat_canvas& canvas, const text_frame& text) {

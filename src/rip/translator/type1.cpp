@@ -23,7 +23,7 @@ template<class Numbers> void put_list(xlat_text& out, const char* key, const Num
     out << "];\n";
 }
 
-// Interpreters refuse a font with half an alignment zone, or with a BlueFuzz that is negative or very large.
+// Ghostscript 10.00 refuses a font with half an alignment zone, or with a BlueFuzz that is negative or very large.
 void put_hint_values(cff_private values, xlat_text& out) {
     const cff_private usual;
     for (int* count : {&values.blue_values.count, &values.other_blues.count, &values.family_blues.count,
@@ -62,6 +62,9 @@ void put_font_matrix(const rip_matrix& m, float scale, xlat_text& out) {
     const float elements[] = {m.a * scale, m.b * scale, m.c * scale, m.d * scale, m.tx * scale, m.ty * scale};
     out << "/FontMatrix" << xlat_reals{elements} << "R ;\n";
 }
+
+// The units of a charstring that make an em.
+float units_of(const rip_matrix& m) { return 1 / std::sqrt(std::fabs(m.a * m.d - m.b * m.c)); }
 
 byte_buffer blank_charstring() { return t1_encrypt(t1_writer().finish(0)); }
 
@@ -139,7 +142,7 @@ void xlat_font_writer::write_type1() const {
         begin_font("%!PS-AdobeFont-1.0");
         out << "14 dict begin\n/FontName /" << font.name << " ;\n/FontType 1 ;\n";
         const rip_matrix& m = font.description.dicts[0].font_matrix;
-        write_paint_type(1 / std::sqrt(std::fabs(m.a * m.d - m.b * m.c)));
+        write_paint_type(units_of(m));
         put_font_matrix(m, 1, out);
         write_box(true);
         write_font_info();
@@ -177,7 +180,8 @@ void xlat_font_writer::write_cid_type0() const {
             << dicts.size() << " array ;\n";
         for (size_t i = 0; i < dicts.size(); ++i) {
             out << "FDArray " << i << " 25 dict _ begin ,\n/FontName /" << font.name << '-' << i
-                << " ;\n/FontType 1 ;\n/PaintType 0 ;\n";
+                << " ;\n/FontType 1 ;\n";
+            write_paint_type(units_of(dicts[i].font_matrix));
             put_font_matrix(dicts[i].font_matrix, units_per_em, out);
             put_hint_values(dicts[i].priv, out << "/Private 25 ^\n");
             out << "/SubrCount " << t1_standard_subroutines().size() << " ;\n/SDBytes 1 ;\n/SubrMapOffset 0 ;\n"

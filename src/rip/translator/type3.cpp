@@ -115,7 +115,7 @@ rip_status xlat_end_glyph(xlat_canvas& canvas, const glyph_bracket& bracket) {
     const std::shared_ptr<xlat_fonts::glyph_capture> capture = std::move(job.fonts.capture);
     if (bracket.failed)
         return rip_status::ok;
-    // Interpreters cut a glyph to its box, which fonts often make too small.
+    // Ghostscript 10.00 cuts a glyph to its box, which fonts often make too small.
     glyph_box box = capture->box;
     if (const xlat_canvas* canvas = capture->canvas) {
         if (device_box marks = canvas->marked.value_or(device_box{});

@@ -108,8 +108,9 @@ void xlat_font_writer::write_cid_type2() const {
         out << '/' << font.name << " /CIDFont findresource begin\n";
     } else {
         begin_font("%!PS-Adobe-3.0 Resource-CIDFont");
-        out << "/CIDInit/ProcSet findresource begin\n30 dict begin\n/CIDFontType 2 ;/FontType 42 ;\n/PaintType 0 ;\n"
-               "/FontMatrix[1 0 0 1 0 0]R ;\n";
+        out << "/CIDInit/ProcSet findresource begin\n30 dict begin\n/CIDFontType 2 ;/FontType 42 ;\n";
+        write_paint_type(1);
+        out << "/FontMatrix[1 0 0 1 0 0]R ;\n";
         write_cid_identity();
         write_box(false);
         out << "/GDBytes 2 ;\n/Encoding[/.notdef];\n/CharStrings 1 ^ /.notdef 0 ; end\n"

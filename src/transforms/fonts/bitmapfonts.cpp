@@ -3,22 +3,16 @@
 #include "common/font/otfcompleter.h"
 #include "common/libfont/fieldstream.h"
 #include "common/libfont/tttables.h"
-#include "common/libpack/imagecodec.h"
 #include "common/support/glyphsclusters.h"
 #include "controller/attempt.h"
 #include "controller/streams/edlstream.h"
+#include "controller/values/edlhash.h"
 #include "dom/domclone.h"
-#include "dom/geometry/domgeometry.h"
-#include "dom/nodes/contentdetails.h"
 #include "dom/nodes/domglyphs.h"
-#include "dom/nodes/domgroup.h"
-#include "dom/nodes/dompath.h"
-#include "dom/paint/dommaskedbrush.h"
 #include "dom/resources/domfontopentype.h"
 #include "dom/resources/domfonttype3.h"
-#include "dom/resources/domimage.h"
 #include "dom/resources/domsfnt.h"
-#include "transforms/framework/transformstate.h"
+#include "drun/glyphmask.h"
 
 #include <algorithm>
 #include <cmath>
@@ -34,120 +28,12 @@ namespace {
 constexpr uint16_t unitsPerEm = 2048;
 using Contours = std::vector<std::vector<Point>>;
 
-// Follows the edges of a bitmap's dots, with the ink on the right. Contours that meet at a corner stay apart.
-class CDotTracer {
-public:
-    explicit CDotTracer(IImageFrame& frame)
-        : m_width(int32_t(frame.getWidth())), m_height(int32_t(frame.getHeight())),
-          m_dots(size_t(m_width + 2) * size_t(m_height + 2)) {
-        std::vector<uint8_t> row(frame.getRowBytes());
-        for (int32_t y = 0; y < m_height; ++y) {
-            frame.readScanLine(row.data(), row.size());
-            for (int32_t x = 0; x < m_width; ++x)
-                dot(x, y) = row[size_t(x / 8)] >> (7 - x % 8) & ink;
-        }
-    }
-
-    Contours trace(const Matrix& toGlyph) {
-        Contours contours;
-        for (int32_t y = 0; y < m_height; ++y)
-            for (int32_t x = 0; x < m_width; ++x)
-                if (dot(x, y) == ink && !isInk(x, y - 1))
-                    contours.push_back(follow(x, y, toGlyph));
-        return contours;
-    }
-
-private:
-    static constexpr uint8_t ink = 1, tracedTop = 2;
-    enum eDirection { right, down, left, up };
-
-    uint8_t& dot(int32_t x, int32_t y) { return m_dots[size_t(y + 1) * size_t(m_width + 2) + size_t(x + 1)]; }
-    bool isInk(int32_t x, int32_t y) { return dot(x, y) & ink; }
-
-    // The two dots ahead of a corner, seen from the way that leads to it.
-    std::pair<bool, bool> lookAhead(int32_t x, int32_t y, int direction) {
-        const bool northWest = isInk(x - 1, y - 1), northEast = isInk(x, y - 1), southWest = isInk(x - 1, y),
-                   southEast = isInk(x, y);
-        switch (direction) {
-        case right:
-            return {northEast, southEast};
-        case down:
-            return {southEast, southWest};
-        case left:
-            return {southWest, northWest};
-        default:
-            return {northWest, northEast};
-        }
-    }
-
-    // Begins along the top of the dot.
-    std::vector<Point> follow(const int32_t startX, const int32_t startY, const Matrix& toGlyph) {
-        static constexpr int32_t stepX[] = {1, 0, -1, 0}, stepY[] = {0, 1, 0, -1};
-        std::vector<Point> corners;
-        int32_t x = startX, y = startY;
-        int direction = right;
-        do {
-            if (direction == right)
-                dot(x, y) |= tracedTop;
-            x += stepX[direction];
-            y += stepY[direction];
-            const auto [onLeft, onRight] = lookAhead(x, y, direction);
-            int turn = 0;
-            if (!onRight)
-                turn = 1;
-            else if (onLeft)
-                turn = 3;
-            if (turn != 0)
-                corners.push_back(toGlyph.map(x, y));
-            direction = (direction + turn) % 4;
-        } while (x != startX || y != startY || direction != right);
-        return corners;
-    }
-
-    const int32_t m_width, m_height;
-    std::vector<uint8_t> m_dots; // with an empty one around
-};
-
-// Returns the outline in ems, or nothing if the glyph is more than a bitmap.
+// Returns the outline in glyph space, or nothing if the glyph is more than a bitmap.
 std::optional<Contours> traceGlyph(IEDLClassFactory* factory, const IDOMGlyph& glyph) {
-    constexpr uint64_t mostDots = 1 << 20;
     if (!glyph.hasChildren())
         return Contours();
-    Matrix toGlyph;
-    const IDOMNode* node = glyph.firstChild();
-    for (; node && !node->nextSibling() && node->getNodeType() == eNodeGroup; node = node->firstChild()) {
-        const auto& group = static_cast<const IDOMGroup&>(*node);
-        if (group.getClip() || group.getOptionalContentDetails())
-            return std::nullopt;
-        toGlyph = concat(group.getRenderTransform(), toGlyph);
-    }
-    const auto* path = node && !node->nextSibling() ? dynamic_cast<const IDOMPathNode*>(node) : nullptr;
-    const auto stencil = path ? dynamicCast<IDOMMaskedBrush>(path->getFill()) : nullptr;
-    if (glyph.isColored() || !stencil || path->getStroke() || path->getClip() || path->getOpacityMask() ||
-        path->getOpacity() != 1 || path->getBlendMode() != eBlendNormal || stencil->getOpacity() != 1 ||
-        stencil->getOptionalContent())
-        return std::nullopt;
-    const shared_ptr<IDOMBrush> paint = stencil->getSubBrush();
-    if (paint && paint->getBrushType() != eNullBrush && paint->getBrushType() != eSolidColorBrush)
-        return std::nullopt;
-
-    Rect covered = stencil->getViewport(), filled;
-    transformRectBounds(stencil->getTransform(), covered);
-    const auto areAlike = [](const Rect& a, const Rect& b) {
-        const double slack = 1e-4 * (b.width + b.height);
-        return std::abs(a.x - b.x) <= slack && std::abs(a.y - b.y) <= slack && std::abs(a.width - b.width) <= slack &&
-               std::abs(a.height - b.height) <= slack;
-    };
-    const shared_ptr<IImageFrame> frame = stencil->getImageSource()->getImageFrame(factory);
-    const double width = frame->getWidth(), height = frame->getHeight();
-    const Rect whole{0, 0, width * 96 / frame->getXResolution(), height * 96 / frame->getYResolution()};
-    if (!path->getGeometry() || !path->getGeometry()->getRect(filled) || !areAlike(filled, covered) ||
-        frame->getBitsPerComponent() != 1 || frame->getNumChannels() != 1 ||
-        uint64_t(frame->getWidth()) * frame->getHeight() > mostDots ||
-        !(stencil->getViewbox().isEmpty() || areAlike(stencil->getViewbox(), whole)))
-        return std::nullopt;
-    const Matrix toStencil = concat(mapPixelsToViewport(*stencil, *frame), stencil->getTransform());
-    return CDotTracer(*frame).trace(concat(concat(toStencil, path->getRenderTransform()), toGlyph));
+    const std::optional<CGlyphMask> mask = findGlyphMask(factory, glyph);
+    return mask ? traceGlyphMask(*mask) : std::nullopt;
 }
 
 // The em of a font with drawn glyphs may be a pixel, or the whole page. Readers tell words apart by the size of the
@@ -227,8 +113,7 @@ CBitmapFonts::CFont CBitmapFonts::makeFont(const IDOMType3Font& font) const {
     std::map<uint16_t, Contours> outlines;
     std::map<uint16_t, double> advances;
     for (const shared_ptr<IDOMGlyph>& glyph : font.getGlyphs()) {
-        // Drawing a damaged one as an image tells of the damage.
-        if (std::optional<Contours> outline = attempt([&] { return traceGlyph(m_factory, *glyph); })) {
+        if (std::optional<Contours> outline = traceGlyph(m_factory, *glyph)) {
             outlines[glyph->getGlyphIndex()] = std::move(*outline);
             advances[glyph->getGlyphIndex()] = glyph->getAdvance();
         }

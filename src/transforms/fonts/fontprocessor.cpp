@@ -178,7 +178,9 @@ CFontProcessorDeferred::CRemappedRun CFontProcessorDeferred::remapClusters(const
             if (!entry.index && glyph != 0 &&
                 source.result->getModel().getGlyphForCode(cluster.codePoints[0]) == glyph) {
                 needed.character = cluster.codePoints[0];
-                if (*needed.character > 0xffff) // Not all readers tell which entry belongs to it without "(2:1)".
+                // An entry without "(2:1)" stands for one unit of UTF-16, though libgxps 0.3 and MuPDF 1.21 let it stand
+                // for the whole character.
+                if (*needed.character > 0xffff)
                     entry.index = glyph;
             } else if (entry.index != glyph) {
                 entry.index = glyph;

@@ -167,7 +167,7 @@ private:
         }
     };
 
-    // The state's extra for an image that is painted through a mask, and for the mask.
+    // The state's note for an image that is painted through a mask, and for the mask.
     struct CMaskedUse {
         const CRule* rule = nullptr; // that of the mask, if the image is to follow it
         shared_ptr<IDOMImage> mask;  // null if it can't be told which pixels it hides

@@ -270,7 +270,8 @@ void checkBorderStyle(const CBorderStyle& border) {
 
 void writeBorderStyle(IEDLClassFactory* factory, const CPlacedDictionary& to, const CBorderStyle& border,
                       IAnnotation::eAnnotationType type) {
-    // The usual border can't go without saying: where a dictionary has none, many viewers draw none.
+    // The usual border is written only where the dictionary named one. Without a word of it pdftoppm 22.12, MuPDF 1.21
+    // and Ghostscript 10.00 draw it all the same, but viewers in browsers are said to draw none.
     const bool isGiven = to.dictionary.get("Border") || to.dictionary.get("BS");
     to.dictionary.remove("Border");
     to.dictionary.remove("BS");

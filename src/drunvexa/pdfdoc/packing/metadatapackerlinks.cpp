@@ -215,7 +215,7 @@ bool CMetadataPacker::isLost(const shared_ptr<IPDFObject>& destination) const {
     return page ? !m_storage->findPage(page->getValue()) : value && value->getType() == ePDFNull;
 }
 
-// Many viewers follow only the first action of a chain. If that is a jump to a page which isn't in the output, those
+// MuPDF 1.21 follows only the first action of a chain. If that is a jump to a page which isn't in the output, those
 // behind it move up. Returns null if none is left.
 shared_ptr<IPDFObject> CMetadataPacker::withoutLostJumps(const shared_ptr<IPDFObject>& action) const {
     std::vector<shared_ptr<IPDFObject>> waiting;                 // the next is the last

@@ -16,7 +16,6 @@ namespace rip {
 namespace {
 
 struct image_space_override {
-    explicit image_space_override(dist_content&) {}
     ps_holder space;
 };
 

@@ -164,6 +164,10 @@ void dist_emit_value(dist_content& content, const dist_value& value) {
 }
 
 void dist_emit_q(dist_content& content) {
+    // Ghostscript 10.0 forgets a soft mask at the end of the level in which something is first painted through it. An
+    // empty path is enough to make that this level.
+    if (std::exchange(content.emitted.ext.mask_is_fresh, false))
+        dist_emit(content, "0 0 m f\n");
     dist_emit(content, "q\n");
     content.saved.push_back(content.emitted);
     if (content.saved.size() > pdfa_deepest_nesting && dist_pdfa_part(content.state))

@@ -46,7 +46,7 @@ struct dist_ext_state {
     ps_value rendering_intent{rip_status::ok}, black_point{rip_status::ok};
     const dist_dict* rendering = nullptr; // See dist_rendering_entries.
     tr_params transparency;
-    bool masks_with_transfer = false; // The last soft mask that was set has a transfer function.
+    bool mask_is_fresh = false; // A soft mask was set, and no level has been opened since.
 };
 
 // Lengths are in the units that were in force when they were written. A negative number means "unknown".

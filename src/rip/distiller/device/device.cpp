@@ -62,8 +62,8 @@ rip_status close_page_node(rip_context* ctx, dev_node* node) {
 std::optional<rip_status> page_control(dist_state& state, const control_request& request) {
     switch (request.code) {
     case control::marks_end:
-        state.page->holds_pages =
-            *request.as<control::marks_end>() == 0; // The job has shown a page, unless its device is only set up.
+        // The job has shown a page, unless its device is only set up.
+        state.page->holds_pages = *request.as<control::marks_end>() == 0;
         return std::nullopt;
     case control::page_output:
         return dist_showpage(state, state.ctx->gs->page_device->page_count - 1, dist_page_reason::shown);

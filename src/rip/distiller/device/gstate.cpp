@@ -48,7 +48,6 @@ struct soft_masks {
     struct mask {
         dist_object* object;
         rip_matrix to_device;
-        bool has_transfer;
     };
     std::map<int32_t, mask> by_id;
 };
@@ -171,15 +170,10 @@ rip_status dist_extgstate_sync(dist_content& content, dist_paint paint) {
 
     // A soft mask lies in the coordinates that are in force when it is set.
     rip_matrix mask_place;
-    bool drops_transfer = false;
-    if (dict.get("SMask").object()) {
-        const soft_masks::mask& mask = content.state.part<soft_masks>().by_id[wanted.transparency.soft_mask];
-        mask_place = dist_to_stream(content, mask.to_device);
-        wanted.masks_with_transfer = mask.has_transfer;
-        drops_transfer = content.emitted.ext.masks_with_transfer && !mask.has_transfer;
-    } else if (dict.has("SMask")) {
-        wanted.masks_with_transfer = false;
-    }
+    const bool sets_mask = dict.get("SMask").object();
+    if (sets_mask)
+        mask_place =
+            dist_to_stream(content, content.state.part<soft_masks>().by_id[wanted.transparency.soft_mask].to_device);
     // Glyphs of one text object would knock each other out.
     if (!tr_is_plain(wanted.transparency) || !tr_is_plain(content.emitted.ext.transparency)) {
         if (!content.knocks_out || !mtx_is_identity(mask_place))
@@ -187,12 +181,15 @@ rip_status dist_extgstate_sync(dist_content& content, dist_paint paint) {
         content.seen.transparency = true;
     }
 
-    if (drops_transfer) // Ghostscript 10.0 would apply the transfer function of the mask before to this one, too.
+    // Ghostscript 10.0 would draw the groups of this mask through the one before, and apply that one's transfer
+    // function.
+    if (sets_mask && content.emitted.ext.transparency.soft_mask)
         RETURN_IF_FAILED(emit_ext_state(content, {{"SMask", dist_name{"None"}}}));
     dist_emit_concat_matrix(content, mask_place);
     RETURN_IF_FAILED(emit_ext_state(content, std::move(dict)));
     mtx_invert(mask_place, rip_matrix(mask_place));
     dist_emit_concat_matrix(content, mask_place);
+    wanted.mask_is_fresh = sets_mask || (wanted.mask_is_fresh && wanted.transparency.soft_mask);
     content.emitted.ext = wanted;
     return rip_status::ok;
 }
@@ -325,15 +322,14 @@ void dist_line_style_sync(dist_content& content, float scale, std::optional<floa
 }
 
 rip_status dist_soft_mask_define(dist_state& state, int32_t id, dist_dict mask, const rip_matrix& to_device) {
-    const bool has_transfer = mask.has("TR");
     dist_object* object = nullptr;
     RETURN_IF_FAILED(dist_obj_shared(state, std::move(mask), object));
-    state.part<soft_masks>().by_id[id] = {object, to_device, has_transfer};
+    state.part<soft_masks>().by_id[id] = {object, to_device};
     return rip_status::ok;
 }
 
 void dist_soft_mask_define(dist_state& state, int32_t id, dist_object& mask, const rip_matrix& to_device) {
-    state.part<soft_masks>().by_id[id] = {&mask, to_device, true};
+    state.part<soft_masks>().by_id[id] = {&mask, to_device};
 }
 
 rip_status dist_transparency_params(dist_content& content, const tr_params& params) {

@@ -25,13 +25,12 @@ public:
     // Returns whether the last subpath is closed and its `h` is still to be written.
     bool write(const rip_path* path) {
         const open_subpaths ends = use == path_use::fill ? open_subpaths::close : open_subpaths::stay_open;
-        rip_path* near = nullptr;
+        ps_owner<rip_path*> near;
         content.state.fail(path_cut_if_far(content.ctx, path, content.to_device, ends, near));
-        const ps_holder held(content.ctx, near);
         if (path->empty() && path->region)
             region_walk(*path->region, *this);
         else
-            path_walk(near ? near : path, ends, *this);
+            path_walk(near ? near.get() : path, ends, *this);
         if (!wrote)
             dist_emit(content, "0 0 0 0 re\n");
         return close_owed;
@@ -211,7 +210,7 @@ rip_status dist_fill(dist_content& content, rip_path* path, fill_rule rule) {
         return failed(special) ? special : content.state.error;
     RETURN_IF_FAILED(dist_paint_colour_sync(content, dist_side::fill));
     // Whoever made the path may go on to change it in place.
-    content.pending_fill = {content.ctx, path_copy(content.ctx, path, path->empty())};
+    content.pending_fill = path_copy(content.ctx, path, path->empty());
     content.pending_evenodd = evenodd;
     content.marked = true;
     return content.pending_fill ? content.state.error : rip_status::VMerror;

@@ -136,7 +136,7 @@ rip_status dist_adapter_marks(dist_content& content, const adapter_marks& marks)
     }
     dist_marked_content wanted;
     if (content.state.host)
-        RETURN_IF_FAILED(content.state.host->marked_content(marks.details, wanted));
+        RETURN_IF_FAILED(content.state.host->marked_content(*marks.details, wanted));
     if (wanted.tag.empty()) {
         open.push_back(false);
         return rip_status::ok;

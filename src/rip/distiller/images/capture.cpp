@@ -199,11 +199,11 @@ rip_status write_whole(dist_content& content, const control_request& request) {
     return is_unseen(content, encoded.image) ? rip_status::ok : dist_image_write_encoded(content, encoded);
 }
 
-rip_status host_value(dist_state& state, const void* object, dist_value& result) {
-    return state.host && object ? state.host->object_value(state, object, result) : rip_status::ok;
+rip_status host_value(dist_state& state, sdk_object* object, dist_value& result) {
+    return state.host && object ? state.host->object_value(state, *object, result) : rip_status::ok;
 }
 
-rip_status merge_host_entries(dist_state& state, const void* dictionary, dist_dict& entries) {
+rip_status merge_host_entries(dist_state& state, sdk_object* dictionary, dist_dict& entries) {
     dist_value given;
     RETURN_IF_FAILED(host_value(state, dictionary, given));
     if (given.as<dist_dict>())
@@ -211,7 +211,7 @@ rip_status merge_host_entries(dist_state& state, const void* dictionary, dist_di
     return rip_status::ok;
 }
 
-rip_status put_layers(dist_state& state, const void* layers, dist_dict& entries) {
+rip_status put_layers(dist_state& state, sdk_object* layers, dist_dict& entries) {
     dist_value membership;
     RETURN_IF_FAILED(host_value(state, layers, membership));
     if (!membership.is_null())
@@ -268,11 +268,12 @@ std::optional<rip_status> image_control(dist_content& content, const control_req
         take_masked_image(content, *request.as<control::softmasked_image>());
         break;
     case control::adapter_image_dictionary:
-        return merge_host_entries(content.state, request.data, requests().entries);
+        return merge_host_entries(content.state, *request.as<control::adapter_image_dictionary>(), requests().entries);
     case control::adapter_mask_dictionary:
-        return merge_host_entries(content.state, request.data, requests().mask_entries);
+        return merge_host_entries(content.state, *request.as<control::adapter_mask_dictionary>(),
+                                  requests().mask_entries);
     case control::adapter_optional_content:
-        return put_layers(content.state, request.data, requests().entries);
+        return put_layers(content.state, *request.as<control::adapter_optional_content>(), requests().entries);
     case control::adapter_alternates:
         return put_alternates(content.state, *request.as<control::adapter_alternates>(), requests().entries);
     case control::adapter_image_done:

@@ -143,7 +143,7 @@ dist_font& dist_cid_font_of(dist_state& state, dist_face& face, const text_code&
         font.cid_codes.emplace(cid, std::move(code));
         return font;
     }
-    // Many readers also find the glyph by its CID alone.
+    // pdftoppm 22.12, MuPDF 1.21 and Ghostscript 10.00 also find the glyph by its CID alone.
     dist_font& font = font_with_cmap(state, face, shown.vertical, {});
     font.cid_codes.emplace(cid, std::string{static_cast<char>(cid >> 8), static_cast<char>(cid)});
     return font;

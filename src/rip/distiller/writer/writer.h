@@ -78,8 +78,8 @@ std::string dist_header_text(dist_state& state);
 // Returns 16 bytes that tell this file from others.
 const std::string& dist_document_id_seed(dist_state& state);
 std::string dist_temp_name(const dist_state& state, std::string_view name);
-rip_status dist_temp_open(dist_state& state,
-                          ps_owner<ps_file*>& file); // The file is deleted when its last reference goes.
+// The file is deleted when its last reference goes.
+rip_status dist_temp_open(dist_state& state, ps_owner<ps_file*>& file);
 
 // ----- xref.cpp
 

@@ -368,7 +368,7 @@ byte_buffer cff_assemble(const cff_build& font) {
         private_at = top.offset(dict_op::private_dict);
     }
 
-    // Readers disagree about a Font DICT that has no matrix beside others that have one.
+    // Ghostscript 10.00 draws no glyph whose Font DICT has no matrix beside others that have one.
     const bool names_matrices = !std::ranges::all_of(font.dicts, is_usual, &cff_record::font_matrix);
     std::vector<byte_buffer> dicts, privates;
     std::vector<size_t> places;

@@ -354,7 +354,7 @@ byte_buffer tt_renumbered(const exported_glyph& glyph, const std::map<uint32_t, 
     return data;
 }
 
-// Some interpreters misplace a composite glyph that takes its metrics from one of its parts when they stand in front of
+// Ghostscript 10.00 misplaces a composite glyph that takes its metrics from one of its parts when they stand in front of
 // the data. So no part gives them, and the glyph's own bearing leads to the same origin.
 byte_buffer tt_with_metrics(const exported_glyph& glyph) {
     byte_buffer data = glyph.data;
