@@ -21,7 +21,12 @@ if(VEXA_CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
       CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_PCH_EXTSUM=1 "${VEXA_CCACHE}")
 endif()
 
-add_compile_options(-Wall -Wextra "-ffile-prefix-map=${PROJECT_SOURCE_DIR}=." -fno-math-errno -ffp-contract=off)
+if(PROJECT_IS_TOP_LEVEL)
+  add_compile_options(-Wall -Wextra)
+else()
+  add_compile_options(-w) # Projects that use the SDK don't change its sources.
+endif()
+add_compile_options("-ffile-prefix-map=${PROJECT_SOURCE_DIR}=." -fno-math-errno -ffp-contract=off)
 if(VEXA_SHARED)
   add_compile_options(-fPIC)
 endif()

@@ -3069,6 +3069,33 @@ TEST_F(PdfPages, unbalancedBracketsStayInsideTheirObject) {
         EXPECT_EQ(cellsOf(render(onePage("BT /A 9 Tf ET" + cells(1), {font}))), ".K......") << font;
 }
 
+// Made with qpdf: "1 0 0 rg 0 0 10 10 re f 70 0 10 10 re f", without compression, and 16 bytes that start the chain.
+TEST_F(PdfPages, encryptedDataThatEndWithinABlockAreTold) {
+    const std::string whole = platform::read_bytes("tests/pdf/aes-uncompressed.pdf");
+    const std::string head = "/Length 64 >>\nstream\n", next = "5 0 obj";
+    const size_t start = whole.find(head), end = whole.find(next);
+    ASSERT_TRUE(start != whole.npos && end != whole.npos);
+    const struct {
+        size_t length;
+        const char *cells, *loss;
+    } cases[] = {
+        {64, "R......R", ""},
+        {65, "R......R", ""}, // The end of the line is counted, too.
+        {60, "R.......", "1 stream of drawing commands is damaged"},
+        {21, "........", "1 stream of drawing commands is damaged"},
+    };
+    for (const auto& c : cases) {
+        std::string object = "/Length " + std::to_string(c.length) + " >>\nstream\n" +
+                             (whole.substr(start + head.size(), 64) + "\n").substr(0, c.length) +
+                             "\nendstream\nendobj\n";
+        object.resize(end - start, ' ');
+        EXPECT_EQ(cellsOf(render(*open(whole.substr(0, start) + object + whole.substr(end))->getPage(0))), c.cells)
+            << c.length;
+        EXPECT_EQ(told.substr(0, std::string(c.loss).size()), c.loss) << c.length;
+        EXPECT_EQ(told.empty(), !*c.loss) << c.length;
+    }
+}
+
 TEST_F(PdfPages, aFewBytesThatUnpackWithoutEndCostOnlyTheirPage) {
     const auto twice = [](std::string piece, size_t megabytes) {
         while (piece.size() < 1 << 20)

@@ -1,6 +1,7 @@
 // The layers of a document are its optional content groups. Configurations say which of them are on.
 #pragma once
 
+#include "common/pdfobjects/pdfobjectstore.h"
 #include "dom/nodes/contentdetails.h"
 
 namespace DIZ {

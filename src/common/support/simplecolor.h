@@ -1,6 +1,7 @@
 // Colours without colour management, and functions as tables.
 #pragma once
 
+#include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
 
 namespace DIZ {

@@ -1,6 +1,7 @@
 // A run of glyphs: text in one font at one size, as XPS describes it.
 #pragma once
 
+#include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domglyph.h"
 
 namespace DIZ {

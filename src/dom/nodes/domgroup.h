@@ -1,6 +1,7 @@
 // Groups: nodes drawn together under a common transform and clip; transparency groups are composited as one.
 #pragma once
 
+#include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domnode.h"
 
 namespace DIZ {

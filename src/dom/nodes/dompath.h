@@ -1,6 +1,7 @@
 // The path node: one geometry, filled with a brush, stroked with another, or both.
 #pragma once
 
+#include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domnode.h"
 
 namespace DIZ {

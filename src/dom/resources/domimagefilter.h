@@ -2,6 +2,7 @@
 #pragma once
 
 #include "dom/paint/domdevicen.h"
+#include "dom/resources/domimage.h"
 
 namespace DIZ {
 

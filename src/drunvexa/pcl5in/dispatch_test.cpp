@@ -137,6 +137,23 @@ TEST_F(Pcl5Layout, macrosCannotRunForEver) {
     EXPECT_EQ(errorOf([&] { pagesOf(job + "\033&f1y2X"); }), errTooMuchWork);
 }
 
+// The page keeps the polygon each time, though `FP` has two letters.
+TEST_F(Pcl5Layout, aLargePolygonCannotBeFilledForEver) {
+    std::string polygon = "\033%0BIN;SP1;PM0;PD", fills;
+    for (int i = 0; i < 3000; ++i) {
+        polygon += std::to_string(i % 7) + "," + std::to_string(i % 5) + ",";
+        fills += "FP;";
+    }
+    polygon += "9,9;PM2;";
+    const platform::scoped_environment second("VEXA_WORK_BUDGET", "1000000000");
+    EXPECT_EQ(pagesOf(polygon + "FP;EP;\033%0A").size(), 1u);
+    // Only its own page is lost.
+    const auto document = open(polygon + fills + "\033%0A\fnext")->getDocument(0);
+    EXPECT_EQ(document->getNumPages(), 2u);
+    EXPECT_EQ(errorOf([&] { document->getPage(0)->getContent(); }), errTooMuchWork);
+    EXPECT_TRUE(document->getPage(1)->getContent());
+}
+
 // Ten business cards, whose picture is large and stands in a macro that the sheet's macro runs.
 TEST_F(Pcl5Layout, macrosMayShowALargePictureManyTimes) {
     std::string job = "\033&f1y0X\033*r1A";

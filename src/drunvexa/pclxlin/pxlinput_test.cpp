@@ -595,6 +595,9 @@ TEST_F(PxlInput, errorsNameTheirCause) {
     std::string doubling = userStream("0", std::string(1000, ' '));
     for (char name = '1'; name <= 'z'; ++name)
         doubling += userStream({name}, execute({char(name - 1)}) + execute({char(name - 1)}));
+    std::string largePath = op(ePONewPath);
+    for (int i = 0; i < 1000; ++i)
+        largePath += op(ePORectanglePath, box(0, 0, i, i));
     const struct {
         std::string marks;
         const char* message;
@@ -605,6 +608,7 @@ TEST_F(PxlInput, errorsNameTheirCause) {
         {userStream("a", execute("a")) + execute("a"), "Cannot reinvoke"},
         {doubling + execute("z"), "InsufficientMemory"},
         {doubling + execute("M"), "too often"},
+        {largePath + std::string(300, char(ePOPaintPath)), "a large path is painted too often"},
         {std::string(5000, char(ePOPushGS)), "InsufficientMemory"},
     };
     const platform::scoped_environment second("VEXA_WORK_BUDGET", "1000000000");

@@ -311,6 +311,7 @@ void paintPath(CPxlParser& parser) {
     IEDLClassFactory* factory = parser.getFactory();
     if (!state.path.hasSegments())
         return;
+    parser.countPath();
     if (!state.pen) {
         if (state.brush)
             parser.target.addPath(

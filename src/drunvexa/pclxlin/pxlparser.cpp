@@ -84,6 +84,8 @@ void CPxlParser::countWork(ePxlOperator tag, int64_t from, uint64_t marks) {
                    m_frames.front().stream.position());
 }
 
+void CPxlParser::countPath() { m_budget.spendOnPath(state().path.countElements(), m_frames.front().stream.position()); }
+
 void CPxlParser::checkAbort() {
     if (m_operatorCount++ % operatorsBetweenAbortChecks != 0 || !job.monitor)
         return;

@@ -114,6 +114,9 @@ public:
     // Returns the current graphics state, which exists only inside a page.
     CPxlGraphicsState& state() { return states.back(); }
 
+    // Call this each time when the current path is painted.
+    void countPath();
+
     // Handlers that read a group of operators themselves call this. It drops the last operator's attributes and unread
     // data, and reads the next operator.
     ePxlOperator readNextInGroup();

@@ -16,6 +16,7 @@ public:
     bool hasCurrentPoint() const { return m_hasCurrentPoint; }
     // Tells whether the path has more than a current point.
     bool hasSegments() const { return !m_elements.empty(); }
+    uint32_t countElements() const { return m_elements.size(); }
     Point getUserCurrentPoint(const Matrix& ctm) const;
 
     void moveTo(const Point& point, const Matrix& ctm);

@@ -438,6 +438,10 @@ TEST_F(PPMLInput, hostileDocumentsEndQuickly) {
     for (int i = 0; i < 200'000; ++i)
         nested += "</a>";
     EXPECT_EQ(cornersOf(package(onePage(objects + nested + use("0")))), ".");
+
+    const std::string blanks(size_t{70} << 20, ' '); // They compress to nothing.
+    EXPECT_EQ(cornersOf(package(blanks + onePage(use("0")))), ".");
+    EXPECT_NE(errorOf(package(element("PPML", "a='" + blanks + "'", ""))).find("too long"), std::string::npos);
 }
 
 TEST_F(PPMLInput, endlessContentCanBeAborted) {

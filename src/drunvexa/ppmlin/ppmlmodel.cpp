@@ -231,8 +231,10 @@ private:
         for (eTag tag = m_text.findTag(); tag != eTag::ends; tag = m_text.findTag()) {
             if (tag == eTag::none)
                 throwError(errGeneral, "invalid PPML file");
-            if (!readChild(tag))
-                readDefinition(CParsedElement(m_text.takeElement(), m_isLatin1).get(), level, children.size());
+            if (readChild(tag))
+                continue;
+            readDefinition(CParsedElement(m_text.takeElement(), m_isLatin1).get(), level, children.size());
+            countRecord(sizeof(ReusableObject));
         }
         if (m_text.getName() != name)
             throwError(errGeneral, "invalid PPML file");
@@ -250,8 +252,10 @@ private:
     void readJob(eTag start, Job& job) {
         readLevel(start, job, job.documents, [&](eTag tag) {
             const bool isDocument = m_text.getName() == "DOCUMENT";
-            if (isDocument)
+            if (isDocument) {
+                countRecord(2 * sizeof(Document)); // The plan opens a level for it.
                 readDocument(tag, job.documents.emplace_back());
+            }
             return isDocument;
         });
     }
@@ -271,6 +275,7 @@ private:
     PageText takePage() {
         std::string& text = m_text.takeElement();
         PageText place{m_text.getStart(), text.size()};
+        countRecord(2 * sizeof place); // The list has room for more.
         Page page = readPage(CParsedElement(text, m_isLatin1).get());
         for (const Mark& mark : page.marks)
             for (const ObjectRecord& object : mark.objects)
@@ -278,6 +283,14 @@ private:
         if (definesForOthers(page))
             place.whole = std::make_shared<const Page>(std::move(page));
         return place;
+    }
+
+    // A few kilobytes can unpack to millions of empty documents. What is of use takes more text than memory.
+    void countRecord(size_t size) {
+        constexpr size_t room = size_t{512} << 20;
+        m_recordBytes += size;
+        if (m_recordBytes > room + size_t(m_text.getStart()))
+            throwError(errTooMuchWork, "the PPML file has too many empty documents or pages");
     }
 
     void countEntries(const SourceRecord& source) {
@@ -289,6 +302,7 @@ private:
     CDocumentText& m_text;
     const bool m_isLatin1;
     RootObject m_root;
+    size_t m_recordBytes = 0;
     std::unordered_set<uint64_t> m_entries; // Pages have named these entries of the package.
 };
 

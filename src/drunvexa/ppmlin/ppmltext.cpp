@@ -1,6 +1,7 @@
 #include "drunvexa/ppmlin/ppmltext.h"
 
 #include "controller/edlerror.h"
+#include "platform/memory.h"
 
 #include <algorithm>
 #include <cstring>
@@ -30,16 +31,20 @@ bool CDocumentText::fill() {
 }
 
 void CDocumentText::pass(size_t count) {
+    if (m_taken.size() + count > m_most)
+        throwError(errTooMuchWork, "a tag or element of the PPML file is too long");
     m_taken.append(&m_block[m_at], count);
     m_at += count;
     m_position += int64_t(count);
 }
 
 // Stops in front of the character, or returns false at the end of the text.
-bool CDocumentText::passTo(char wanted) {
+bool CDocumentText::passTo(char wanted, bool isKept) {
     while (fill()) {
         const void* found = std::memchr(&m_block[m_at], wanted, m_end - m_at);
         pass(found ? size_t(static_cast<const char*>(found) - &m_block[m_at]) : m_end - m_at);
+        if (!isKept)
+            m_taken.clear();
         if (found)
             return true;
     }
@@ -77,10 +82,11 @@ void CDocumentText::passDeclaration() {
     }
 }
 
-// Passes all up to the next tag, and the tag itself.
-CDocumentText::eTag CDocumentText::passTag() {
-    while (passTo('<')) {
-        m_tagAt = m_taken.size();
+// Passes all up to the next tag, and the tag itself. What stands in front of it is kept only within an element.
+CDocumentText::eTag CDocumentText::passTag(bool isInElement) {
+    while (passTo('<', isInElement)) {
+        if (!isInElement)
+            m_start = m_position;
         pass(1);
         if (!fill())
             throwError(errGeneral, "invalid PPML file");
@@ -110,13 +116,11 @@ CDocumentText::eTag CDocumentText::passTag() {
 }
 
 CDocumentText::eTag CDocumentText::findTag() {
-    const int64_t from = m_position;
     m_taken.clear();
-    m_tag = passTag();
+    m_most = size_t{64} << 20; // Tags and comments are far shorter.
+    m_tag = passTag(false);
     if (m_tag == eTag::none)
         return m_tag;
-    m_taken.erase(0, m_tagAt); // what stands in front of the tag
-    m_start = from + int64_t(m_tagAt);
     const size_t name = m_tag == eTag::ends ? 2 : 1;
     m_name = m_taken.substr(name, m_taken.find_first_of(" \t\r\n/>", name) - name);
     return m_tag;
@@ -129,8 +133,10 @@ std::string& CDocumentText::takeTag() {
 }
 
 std::string& CDocumentText::takeElement() {
+    // A few megabytes can unpack to gigabytes of one element. A page that embeds its pictures takes some hundred.
+    m_most = std::max<size_t>(size_t{1} << 30, platform::physical_memory() / 16);
     for (int open = m_tag == eTag::starts; open > 0;) {
-        const eTag tag = passTag();
+        const eTag tag = passTag(true);
         if (tag == eTag::none)
             throwError(errGeneral, "invalid PPML file");
         open += (tag == eTag::starts) - (tag == eTag::ends);

@@ -38,10 +38,10 @@ public:
 private:
     bool fill();
     void pass(size_t count);
-    bool passTo(char wanted);
+    bool passTo(char wanted, bool isKept = true);
     void passBehind(std::string_view end);
     void passDeclaration();
-    eTag passTag();
+    eTag passTag(bool isInElement);
 
     const DIZ::shared_ptr<DIZ::IRAInputStream> m_stream;
     std::vector<char> m_block;
@@ -51,7 +51,7 @@ private:
     std::string m_name;
     int64_t m_start = 0;
     std::string m_taken; // This is the text since the start.
-    size_t m_tagAt = 0;  // The last tag begins here in that text.
+    size_t m_most = 0;   // Longer texts are refused.
 };
 
 } // namespace DrunVexa::ppml

@@ -22,13 +22,24 @@ public:
     void spend(const CMacroWork& work, int64_t jobPosition) {
         using platform::work_budget;
         const uint64_t perByte = work.isPicture ? work_budget::per_byte : 10 * work_budget::per_byte;
-        if (jobPosition > m_jobPosition)
-            m_budget.add_input(uint64_t(jobPosition - std::exchange(m_jobPosition, jobPosition)));
-        if (!m_budget.spend(work_budget::per_mark + work.bytes * perByte + work.marks * work_budget::per_kept_mark))
-            DIZ::throwError(DIZ::errTooMuchWork, "macros run each other too often");
+        spend(work_budget::per_mark + work.bytes * perByte + work.marks * work_budget::per_kept_mark, jobPosition,
+              "macros run each other too often");
+    }
+
+    // Counts the elements of a path that can be painted time and again. The page keeps a copy for each time.
+    void spendOnPath(uint32_t elements, int64_t jobPosition) {
+        constexpr uint64_t perElement = 75 * platform::work_budget::per_kept_byte; // in all copies up to its pixels
+        spend(elements * perElement, jobPosition, "a large path is painted too often");
     }
 
 private:
+    void spend(uint64_t units, int64_t jobPosition, const char* reason) {
+        if (jobPosition > m_jobPosition)
+            m_budget.add_input(uint64_t(jobPosition - std::exchange(m_jobPosition, jobPosition)));
+        if (!m_budget.spend(units))
+            DIZ::throwError(DIZ::errTooMuchWork, reason);
+    }
+
     platform::work_budget m_budget;
     int64_t m_jobPosition = 0;
 };

@@ -537,7 +537,9 @@ rip_status manager_image_data(rip_context* ctx, image_record* image, dev_node* n
 }
 
 rip_status manager_image_end(rip_context* ctx, dev_node* node) {
-    manager_of(node).image.open = false;
+    if (!std::exchange(manager_of(node).image.open, false))
+        return send_image_end(ctx, node->next);
+    const without_named_transfers applied(*ctx->gs); // The last rows may only be painted now.
     return send_image_end(ctx, node->next);
 }
 

@@ -172,12 +172,13 @@ image_window image_visible_part(rip_context* ctx, const rip_matrix& matrix, int3
 // The same for a rendered page: the part covers the same pixels inside the clip as the whole image does.
 image_window image_rendered_part(rip_context* ctx, const image_record& image, int32_t width, int32_t height,
                                  int32_t margin, bool has_mask);
-// Finds the columns of an image row that the clip may show, counted from the first one that was delivered. A band gets
-// every row of an image that doesn't lie along its own rows, but shows few of its columns.
+// Finds the columns of an image row, or of several rows from there on, that the clip may show, counted from the first
+// one that was delivered. A band gets every row of an image that doesn't lie along its own rows, but shows few of its
+// columns.
 struct image_columns {
     int32_t first = 0, end = 0;
 };
-image_columns image_seen_columns(const device_box& clip, const image_row_place& place, int32_t count);
+image_columns image_seen_columns(const device_box& clip, const image_row_place& place, int32_t count, int32_t rows = 1);
 image_columns image_seen_columns(rip_context* ctx, const image_row_place& place, int32_t count);
 
 // Returns the matrix for samples whose columns and rows are counted from `first`.

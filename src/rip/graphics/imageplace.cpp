@@ -104,15 +104,16 @@ image_columns image_seen_columns(rip_context* ctx, const image_row_place& place,
     return image_seen_columns(ctx->gs->clip->box, place, count);
 }
 
-image_columns image_seen_columns(const device_box& clip, const image_row_place& place, int32_t count) {
-    constexpr double pixels = 2, samples = 4, rows = 2; // These are seen, too, if only through rounding and smoothing.
+image_columns image_seen_columns(const device_box& clip, const image_row_place& place, int32_t count, int32_t rows) {
+    // These are seen, too, if only through rounding and smoothing.
+    constexpr double pixels = 2, samples = 4, rows_beside = 2;
     const rip_matrix& m = place.matrix;
     double first = 0, end = count;
     const auto limit = [&](double along, double across, double origin, double low, double high) {
         if (along == 0)
             return;
         const auto [near, far] =
-            std::minmax({across * (place.first.row - rows), across * (place.first.row + 1 + rows)});
+            std::minmax({across * (place.first.row - rows_beside), across * (place.first.row + rows + rows_beside)});
         const auto [from, to] =
             std::minmax({(low - pixels - origin - far) / along, (high + pixels - origin - near) / along});
         first = std::max(first, from - samples - place.first.column);

@@ -434,11 +434,12 @@ public:
     row_sweep(rip_context* context, scan_workspace& workspace, region_builder& builder, int32_t first, int32_t end)
         : ctx(context), work(workspace), out(builder), first_row(first), end_row(end), row(first) {}
 
-    // The result is false when memory is short.
+    // The result is false when memory is short, or the page has spent its budget.
     bool run(fill_rule rule, bool keep_thin) {
+        constexpr uint64_t per_crossing = 5;
         while (row < end_row) {
             const int32_t sorted = active_count;
-            if (!activate_new_edges())
+            if (!activate_new_edges() || failed(rip_spend(ctx, static_cast<uint64_t>(active_count) * per_crossing)))
                 return false;
             const auto [rows_left, upright, first_column, last_column] = place_edges();
             const active_edge* active = work.active;

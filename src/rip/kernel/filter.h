@@ -164,6 +164,7 @@ struct crypt_request {
     int32_t output_room;
     bool more_input;   // These bytes are not the last ones.
     bool host_pending; // The host sets this when it has output left and needs no input for it.
+    bool cut_short;    // The host sets this when the data end within a block, and some of them are lost.
     int32_t number, generation;
     ps_value filter_name; // Identity or another crypt filter of the document; 0 means the default
     bool is_string;

@@ -177,6 +177,7 @@ public:
             request.output_count = 0;
             if (failed(rip_pdf_security_decrypt(ctx, request)))
                 return fail(ctx, "Bad encrypted data");
+            cut_short = request.cut_short;
             if (request.output_count > 0) {
                 made = std::min(static_cast<size_t>(request.output_count), room.size());
                 return file_step::ready;

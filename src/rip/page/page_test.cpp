@@ -4,6 +4,7 @@
 #include "rip/graphics/pagerecord.h"
 #include "rip/page/page.h"
 
+#include <cmath>
 #include <cstring>
 
 namespace rip {
@@ -49,6 +50,11 @@ struct PageTest : GraphicsTest {
 
     // Rows from the top; a digit d is the level 25 d. `mask` may be empty.
     void draw(int32_t scale, const std::vector<std::string>& rows, const std::vector<std::string>& mask = {}) {
+        const auto s = static_cast<float>(scale);
+        draw({s, 0, 0, -s, 1, 1 + s * static_cast<float>(rows.size())}, rows, mask);
+    }
+    void draw(const rip_matrix& matrix, const std::vector<std::string>& rows,
+              const std::vector<std::string>& mask = {}) {
         image_colour.flags = cspace_gray;
         image = {};
         image.kind = mask.empty() ? image_kind::image : image_kind::masked;
@@ -59,9 +65,8 @@ struct PageTest : GraphicsTest {
         image.height = image.height0 = static_cast<int32_t>(rows.size());
         image.mask_width = image.mask_width0 = mask.empty() ? 0 : static_cast<int32_t>(mask[0].size());
         image.mask_height = image.mask_height0 = static_cast<int32_t>(mask.size());
-        const auto s = static_cast<float>(scale);
-        image.matrix = {s, 0, 0, -s, 1, 1 + s * static_cast<float>(rows.size())};
-        image.orientation = image_orientation::rows;
+        image.matrix = matrix;
+        image.orientation = matrix.b == 0 ? image_orientation::rows : image_orientation::general;
         ps_owner<rip_path*> outline;
         ASSERT_EQ(path_make_rect(ctx, image.matrix, 0, 0, static_cast<float>(image.width),
                                  static_cast<float>(image.height), outline),
@@ -178,6 +183,54 @@ TEST_F(PageTest, MasksThatAreCoarser) {
                         "....45..\n"
                         "........\n");
     close();
+}
+
+// The larger image doesn't fit into the memory for rows that wait. Its mask hides much of it, also in its last rows.
+TEST_F(PageTest, PixelsShowTheSampleOfASlantedImageThatTheyLieIn) {
+    constexpr int32_t size = 90;
+    const struct {
+        rip_matrix matrix;
+        int32_t columns, rows;
+        int32_t shown; // The mask shows this many columns and rows of every ten.
+    } cases[] = {
+        {{6.1F, 3.2F, -2.9F, 5.3F, 40.2F, 3.3F}, 7, 8, 10},
+        {{-5.3F, 0.1F, 0.2F, 6.1F, 70, 1}, 12, 13, 6},
+        {{0.0413F, 0.0297F, 0.0203F, -0.0511F, 10.2F, 53.1F}, 1400, 1000, 10},
+        {{0.0413F, 0.0297F, 0.0203F, -0.0511F, 10.2F, 53.1F}, 1400, 1000, 6},
+    };
+    for (const auto& c : cases) {
+        open(size, size);
+        std::vector<std::string> rows, mask;
+        for (int32_t v = 0; v < c.rows; ++v) {
+            rows.emplace_back();
+            mask.emplace_back();
+            for (int32_t u = 0; u < c.columns; ++u) {
+                rows.back() += static_cast<char>('0' + (u * 7 + v * 3) % 10);
+                mask.back() += u % 10 < c.shown && v % 10 < c.shown ? '#' : '.';
+            }
+        }
+        draw(c.matrix, rows, c.shown < 10 ? mask : std::vector<std::string>{});
+        const band_writer& w = *output->writers[0];
+        int wrong = 0, painted = 0;
+        for (int32_t y = 0; y < size; ++y)
+            for (int32_t x = 0; x < size; ++x) {
+                float u = 0, v = 0;
+                ASSERT_TRUE(mtx_itransform(c.matrix, static_cast<float>(x) + 0.5F, static_cast<float>(y) + 0.5F, u, v));
+                const auto unsure = 0.01F + 0.01F / std::abs(c.matrix.a);
+                if (std::abs(u - std::round(u)) < unsure || std::abs(v - std::round(v)) < unsure)
+                    continue;
+                const auto column = static_cast<int32_t>(std::floor(u)), row = static_cast<int32_t>(std::floor(v));
+                const bool is_inside = column >= 0 && row >= 0 && column < c.columns && row < c.rows;
+                const bool shows = is_inside && mask[static_cast<size_t>(row)][static_cast<size_t>(column)] == '#';
+                const int expected =
+                    shows ? (rows[static_cast<size_t>(row)][static_cast<size_t>(column)] - '0') * 25 : 255;
+                wrong += w.row(y)[x] != expected;
+                painted += shows;
+            }
+        EXPECT_EQ(wrong, 0) << c.columns << ' ' << c.shown;
+        EXPECT_GT(painted, 200);
+        close();
+    }
 }
 
 TEST_F(PageTest, EmptyMasks) {

@@ -539,6 +539,7 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
     }
     page.image.open = true;
     page.image.clip = std::move(inside);
+    page.image.slanted.begin(*image);
     RETURN_IF_FAILED(spend_pixels(ctx, page, region_pixel_count(*page.image.clip)));
     const mark_flags flags(ctx, page, false, image);
     page.image.planes = nullptr;
@@ -548,24 +549,10 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
         return rip_status::ok;
     }
     const rip_status status = each_writer(ctx, page, colour_of(ctx, image), [&](band_writer* w) {
-        return w->ops->begin_image ? w->ops->begin_image(ctx, w, image, inside) : rip_status::ok;
+        return w->ops->begin_image ? w->ops->begin_image(ctx, w, image, page.image.clip) : rip_status::ok;
     });
     if (failed(status))
         forget_image(page);
-    return status;
-}
-
-rip_status page_image_end(rip_context* ctx, dev_node* node) {
-    page_state& page = state_of(node);
-    rip_status status = rip_status::ok;
-    if (compositor* to = page.image.open ? compositor_of(ctx, page) : nullptr) {
-        if (std::exchange(page.image.planes, nullptr))
-            to->fill_image(*page.image.clip);
-        else
-            to->fill_cover(*page.image.clip, compositor::cover_of::stencil);
-        status = to->end_mark(ctx);
-    }
-    forget_image(page);
     return status;
 }
 
@@ -599,17 +586,9 @@ plate_use use_of(const rip_context* ctx, const colour_record& colour, const band
 
 // A fine image has many rows that lie between the centres of two rows of pixels. Those need no colours.
 bool covers_pixels(const image_row_place& place) {
-    const auto has_pixels = [&place](float step, float origin) {
-        return image_row_edge(place.first.row, step, origin) != image_row_edge(place.first.row + 1, step, origin);
-    };
-    switch (place.orientation) {
-    case image_orientation::rows:
-        return has_pixels(place.matrix.d, place.matrix.ty);
-    case image_orientation::columns:
-        return has_pixels(place.matrix.c, place.matrix.tx);
-    default:
-        return true;
-    }
+    const bool rows = place.orientation == image_orientation::rows;
+    const float step = rows ? place.matrix.d : place.matrix.c, origin = rows ? place.matrix.ty : place.matrix.tx;
+    return image_row_edge(place.first.row, step, origin) != image_row_edge(place.first.row + 1, step, origin);
 }
 
 rip_status image_row_to(rip_context* ctx, page_state& page, const image_record* image, band_writer* w) {
@@ -706,10 +685,45 @@ rip_status paint_row_over_spots(rip_context* ctx, page_state& page, const image_
     return paint_over_spots(ctx, page, rest, colour, paint_part);
 }
 
+// Paints a row of samples that lies along the axes.
+rip_status paint_samples(rip_context* ctx, page_state& page, image_record& image) {
+    if (page.image.planes) {
+        for (band_writer& w : *page.image.planes)
+            RETURN_IF_FAILED(image_row_to(ctx, page, &image, &w));
+        page.composited->cover_image_row(*page.image.clip, image.row_place(), image.width);
+        return rip_status::ok;
+    }
+    if (gray_fits_all(ctx, page, image))
+        return bw8_image_row_to_all(ctx, page.writers, page.image.clip, image.row_place(), image.row_data, image.width);
+    const auto paint_row = [&] {
+        return each_writer(ctx, page, colour_of(ctx, &image),
+                           [&](band_writer* w) { return image_row_to(ctx, page, &image, w); });
+    };
+    return meets_spots(ctx, page, colour_of(ctx, &image)) ? paint_row_over_spots(ctx, page, image, paint_row)
+                                                          : paint_row();
+}
+
+// Paints the rows that are kept of an image at an angle.
+rip_status paint_slanted_rows(rip_context* ctx, page_state& page) {
+    slanted_image& slanted = page.image.slanted;
+    const mark_flags flags(ctx, page, false, &slanted.record());
+    return slanted.paint(*page.image.clip, [&](image_record& run) { return paint_samples(ctx, page, run); });
+}
+
+rip_status keep_slanted_row(rip_context* ctx, page_state& page, const image_record& image) {
+    slanted_image& slanted = page.image.slanted;
+    if (!slanted.has_room_for(image))
+        RETURN_IF_FAILED(paint_slanted_rows(ctx, page));
+    slanted.keep(image, *page.image.clip);
+    return slanted.is_complete() ? paint_slanted_rows(ctx, page) : rip_status::ok;
+}
+
 rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node) {
     page_state& page = state_of(node);
     if (!page.image.open)
         return rip_status::ok;
+    if (image->kind != image_kind::stencil && image->orientation == image_orientation::general)
+        return image->has_row ? keep_slanted_row(ctx, page, *image) : rip_status::ok;
     const mark_flags flags(ctx, page, false, image);
     if (image->kind == image_kind::stencil) {
         const mask_row row{image->row_place(), image->mask_width, image->mask_row_data};
@@ -738,21 +752,24 @@ rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node
     image->row_data += first * image->ncomps * (image->bits == 16 ? 2 : 1);
     image->origin.column += first;
     image->width = end - first;
-    if (page.image.planes) {
-        for (band_writer& w : *page.image.planes)
-            RETURN_IF_FAILED(image_row_to(ctx, page, image, &w));
-        page.composited->cover_image_row(*page.image.clip, image->row_place(), image->width);
-        return rip_status::ok;
+    return paint_samples(ctx, page, *image);
+}
+
+rip_status page_image_end(rip_context* ctx, dev_node* node) {
+    page_state& page = state_of(node);
+    // An image may end before its last row, and a mask may hide that.
+    const bool has_rows = page.image.open && !page.image.slanted.is_empty();
+    rip_status status = has_rows ? paint_slanted_rows(ctx, page) : rip_status::ok;
+    if (compositor* to = page.image.open ? compositor_of(ctx, page) : nullptr) {
+        if (std::exchange(page.image.planes, nullptr))
+            to->fill_image(*page.image.clip);
+        else
+            to->fill_cover(*page.image.clip, compositor::cover_of::stencil);
+        const rip_status ended = to->end_mark(ctx);
+        status = failed(status) ? status : ended;
     }
-    if (gray_fits_all(ctx, page, *image))
-        return bw8_image_row_to_all(ctx, page.writers, page.image.clip, image->row_place(), image->row_data,
-                                    image->width);
-    const auto paint_row = [&] {
-        return each_writer(ctx, page, colour_of(ctx, image),
-                           [&](band_writer* w) { return image_row_to(ctx, page, image, w); });
-    };
-    return meets_spots(ctx, page, colour_of(ctx, image)) ? paint_row_over_spots(ctx, page, *image, paint_row)
-                                                         : paint_row();
+    forget_image(page);
+    return status;
 }
 
 // ----- life

@@ -7,6 +7,7 @@
 #include "rip/page/spotmarks.h"
 #include "rip/raster/band_writer.h"
 #include "rip/raster/pageoutput.h"
+#include "rip/raster/slantedimage.h"
 
 #include <cstdint>
 #include <memory>
@@ -36,6 +37,7 @@ struct page_state : page_output {
     struct {
         bool open = false;
         ps_owner<region*> clip;
+        slanted_image slanted;                      // It keeps the rows of an image that lies at an angle.
         std::vector<uint8_t> narrow, pixels;        // Rows pass through these on their way to the writers.
         std::vector<band_writer>* planes = nullptr; // The compositor's planes may take the place of the writers.
     } image;

@@ -207,9 +207,9 @@ static rip_status stream_load(rip_context* ctx, pdf_document* doc, int32_t numbe
         return rip_status::ioerror;
     if (rip_status status = index_read(entry, first, count, ctx->params.repair_broken_pdf); failed(status))
         return status;
-    const auto size = static_cast<int64_t>(entry.data.size());
+    const int64_t size = entry.memory();
     while (cache.bytes + size > cache.limit && !cache.entries.empty()) {
-        cache.bytes -= static_cast<int64_t>(cache.entries.back().data.size());
+        cache.bytes -= cache.entries.back().memory();
         cache.entries.pop_back();
     }
     cache.bytes += size;

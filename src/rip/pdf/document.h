@@ -64,6 +64,9 @@ struct pdf_stream_cache {
 
         // Returns what lies between the beginnings of an object and of the next one.
         std::string_view text_of(size_t index) const;
+        int64_t memory() const {
+            return static_cast<int64_t>(data.size() + starts.size() * (sizeof starts[0] + sizeof numbers[0]));
+        }
     };
     std::list<entry> entries;     // The one that was used last comes first.
     std::vector<int32_t> loading; // These streams are being read; asking for one again is a loop.

@@ -321,6 +321,10 @@ private:
             });
             if (!numbers)
                 continue;
+            // A few kilobytes can unpack to the numbers of millions of objects.
+            if (work >= most_work())
+                break;
+            work += static_cast<int64_t>(numbers->size());
             for (size_t i = 0; i < numbers->size(); ++i) {
                 const auto number = static_cast<size_t>((*numbers)[i]);
                 if (number > highest_number)
@@ -329,6 +333,8 @@ private:
                     table.resize(number + 1);
                     places.resize(number + 1, -1);
                 }
+                if (places[number] == place) // The stream names it twice.
+                    continue;
                 const xref_entry entry{stream, static_cast<int32_t>(i), xref_type::compressed};
                 if (places[number] >= place) {
                     replaced.emplace_back(static_cast<int32_t>(number), entry);

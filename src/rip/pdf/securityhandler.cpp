@@ -550,13 +550,20 @@ public:
             if (!EVP_DecryptUpdate(cipher.get(), &output[at], &made, data.data(), static_cast<int>(data.size())))
                 return rip_status::invalidaccess;
             output.resize(at + static_cast<size_t>(made));
+            rest = (rest + data.size()) % 16;
         }
         // The last byte tells how many were added to fill the last block. Not all writers do so.
-        if (last && !output.empty() && output.back() >= 1 && output.back() <= 16)
+        const bool is_filled = !output.empty() && output.back() >= 1 && output.back() <= 16;
+        // Some count the end of the line behind the data among them.
+        lost_end = last && rest > 0 && !is_filled;
+        if (last && is_filled)
             output.resize(output.size() - std::min<size_t>(output.back(), output.size()));
         ended = last;
         return rip_status::ok;
     }
+
+    // True when the data ended within a block, which can't be decrypted then.
+    bool is_cut_short() const { return lost_end; }
 
     // The last block stays until it is known to be the last.
     size_t available() const {
@@ -581,7 +588,8 @@ private:
     owned<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free> cipher;
     uint8_t iv[16];
     size_t iv_length = 0;
-    bool ended = false;
+    size_t rest = 0; // bytes of a block that has begun
+    bool ended = false, lost_end = false;
     bytes output;
     size_t taken = 0;
 };
@@ -601,6 +609,7 @@ rip_status security_decrypt(rip_context*, crypt_request& request) {
         return status;
     if (!request.host_pending)
         status = decryptor->add({request.input, static_cast<size_t>(request.input_count)}, !request.more_input);
+    request.cut_short = decryptor->is_cut_short();
     if (!failed(status))
         request.output_count = static_cast<int32_t>(
             decryptor->take(request.output, static_cast<size_t>(std::max(request.output_room, 0))));

@@ -38,6 +38,7 @@ struct bw_ops {
     rip_status (*draw_hairlines)(rip_context*, band_writer*, region* clip, std::span<const hairline>, region* bounds);
     rip_status (*fill_glyphs)(rip_context*, band_writer*, region* clip, glyph_run, region* bounds);
     rip_status (*begin_image)(rip_context*, band_writer*, image_record*, region* clip);
+    // The row lies along the axes.
     rip_status (*image_row)(rip_context*, band_writer*, region* clip, const image_row_place&, const uint8_t* samples,
                             int32_t count);
     // Where this is null, the caller keeps the high bytes and calls image_row.

@@ -153,8 +153,6 @@ TEST_F(WriterTest, imageRowsTakeTheSampleAtEachPixelsCentre) {
         {{0.5, 0, 0, 1, 3, 0}, image_orientation::rows, "........\n........\n........\n...24...\n"},
         {{-0.5, 0, 0, 1, 5, 0}, image_orientation::rows, "........\n........\n........\n...31...\n"},
         {{0, 1, 2, 0, 3, 0}, image_orientation::columns, "...44...\n...33...\n...22...\n...11...\n"},
-        {{1, 0, 0, 1, 2, 1}, image_orientation::general, "........\n........\n..1234..\n........\n"},
-        {{1, 1, -1, 1, 3.25, 0}, image_orientation::general, ".....34.\n....23..\n...12...\n...1....\n"},
     };
     for (const auto& c : cases) {
         open(format8, 0, 0, 8, 4);
@@ -223,18 +221,6 @@ TEST_F(WriterTest, turnedMasksPaintThePixelsWhoseCentresTheyCover) {
                   rip_status::ok);
     ps_unref(ctx, all);
     EXPECT_EQ(misplaced_pixels(m, 100, 100, 0.05F), 0);
-}
-
-// What sticks out shows where the next row is masked.
-TEST_F(WriterTest, turnedImageRowsEndWhereTheNextOneBegins) {
-    constexpr int size = 120;
-    const rip_matrix m{40, 20, -20, 40, 30.2F, 3.7F};
-    open(format8, 0, 0, size, size);
-    region* all = region_new_rect(ctx, 0, 0, size, size);
-    const uint8_t black[2] = {};
-    EXPECT_EQ(w->ops->image_row(ctx, w, all, {image_orientation::general, m}, black, 2), rip_status::ok);
-    ps_unref(ctx, all);
-    EXPECT_EQ(misplaced_pixels(m, 2, 1, 0.001F), 0);
 }
 
 // A pixel shows the sample that its centre lies in, also when a row of the mask passes between most of the centres.

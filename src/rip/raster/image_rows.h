@@ -23,9 +23,8 @@ struct plain_put {
     template<class Pixel> void operator()(Pixel* at, std::remove_cv_t<Pixel> value) const { *at = value; }
 };
 
-// Where the row's parallelogram of samples [first, end) by [row, row + 1) lies. It reaches a hair beyond that, so that
-// rounding leaves no gaps to the next row, nor to the image's outline, which is the clip. More would show where the
-// next row is masked.
+// Where the parallelogram of samples [first, end) lies, in one row or in several that follow each other. It reaches a
+// hair beyond that, so that rounding leaves no gaps to the next rows, nor to the image's outline, which is the clip.
 struct image_row_outline {
     // Two images that share an edge, such as the tiles of a brush, round it differently. A pixel whose centre lies just
     // there must still go to one of them, so it is looked at a little beside its centre. The two distances differ, lest
@@ -39,7 +38,8 @@ struct image_row_outline {
     double u_margin = 0; // The margin reaches over this many samples.
 
     // With a margin, which is given in pixels, it also covers the centres that lie so close to it.
-    image_row_outline(const image_row_place& place, int32_t samples, const region& clip, double margin = 0) {
+    image_row_outline(const image_row_place& place, int32_t samples, const region& clip, double margin = 0,
+                      int32_t row_count = 1) {
         const rip_matrix& m = place.matrix;
         const double det = double{m.a} * m.d - double{m.b} * m.c;
         if (!(std::fabs(det) > 1e-30) || samples <= 0 || clip.empty())
@@ -47,8 +47,8 @@ struct image_row_outline {
         constexpr double hair = 1.0 / 128; // pixels
         const double beside_row = std::min(0.05, hair * std::hypot(m.a, m.b) / std::fabs(det));
         const double beside_column = std::min(0.05, hair * std::hypot(m.c, m.d) / std::fabs(det));
-        rows[0] = place.first.row - (place.first.row == 0 ? beside_row : 0);
-        rows[1] = place.first.row + 1 + beside_row;
+        rows[0] = place.first.row - beside_row;
+        rows[1] = place.first.row + row_count + beside_row;
         first = place.first.column - beside_column;
         end = place.first.column + samples + beside_column;
         u_x = m.d / det;
@@ -116,18 +116,15 @@ struct sample_walk {
             static_cast<int64_t>(scaled); // Slanted images have many short runs, which would feel a call.
         return whole - (static_cast<double>(whole) > scaled);
     }
-    int32_t operator()(int32_t x) const { // the sum may wrap on its way; the result doesn't
-        const auto at = static_cast<int64_t>(static_cast<uint64_t>(base) +
-                                             static_cast<uint64_t>(step) * static_cast<uint64_t>(int64_t{x}));
-        return std::clamp(static_cast<int32_t>(at >> 32), 0, last);
+    uint64_t position(int32_t x) const { // The sum may wrap on its way; the result doesn't.
+        return static_cast<uint64_t>(base) + static_cast<uint64_t>(step) * static_cast<uint64_t>(int64_t{x});
     }
+    int32_t without_limits(int32_t x) const { return static_cast<int32_t>(static_cast<int64_t>(position(x)) >> 32); }
+    bool needs_limits(int32_t x) const { return position(x) >> 32 > static_cast<uint64_t>(last); }
+    int32_t operator()(int32_t x) const { return std::clamp(without_limits(x), 0, last); }
     // Calls use(x, sample) for each pixel from x0 up to x1. Only those at the ends can lie a hair beside the samples,
     // and need the limits.
     template<class Use> void each(int32_t x0, int32_t x1, Use&& use) const {
-        const auto position = [this](int32_t x) {
-            return static_cast<uint64_t>(base) + static_cast<uint64_t>(step) * static_cast<uint64_t>(int64_t{x});
-        };
-        const auto needs_limits = [&](int32_t x) { return position(x) >> 32 > static_cast<uint64_t>(last); };
         int32_t x = x0, end = x1;
         for (; x < end && needs_limits(x); ++x)
             use(x, (*this)(x));
@@ -153,47 +150,38 @@ inline sample_walk walk_upright_samples(double step, double origin, int32_t firs
 }
 
 // Calls run(x0, x1, y0, y1, walk) for rectangles inside the clip: in each of their rows, pixel x takes sample walk(x).
+// The image lies along the axes. Others become such ones in slantedimage.h.
 template<class Run> void walk_image_row(const region& clip, const image_row_place& place, int32_t count, Run&& run) {
     if (count <= 0 || clip.empty())
         return;
     const rip_matrix& m = place.matrix;
     const int32_t first = place.first.column, row = place.first.row;
-    if (place.lies_along_axes()) {
-        const bool rows = place.orientation == image_orientation::rows;
-        const float across = rows ? m.d : m.c, across_origin = rows ? m.ty : m.tx;
-        const double step = rows ? m.a : m.b, origin = rows ? m.tx : m.ty;
-        int32_t low = image_row_edge(row, across, across_origin), high = image_row_edge(row + 1, across, across_origin);
-        if (low > high)
-            std::swap(low, high);
-        const auto [from, to] =
-            std::minmax({image_sample_edge(first, step, origin), image_sample_edge(first + count, step, origin)});
-        if (low >= high || from >= to)
-            return;
-        const sample_walk walk = walk_upright_samples(step, origin, first, count);
-        if (rows)
-            clip_rect(clip, from, to, low, high,
-                      [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1) { run(x0, x1, y0, y1, walk); });
-        else
-            clip_rect(clip, low, high, from, to, [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1) {
-                for (int32_t y = y1 - 1; y >= y0;) { // rows of the same sample
-                    const int32_t sample = walk(y);
-                    int32_t end = y - 1;
-                    while (end >= y0 && walk(end) == sample)
-                        --end;
-                    run(x0, x1, end + 1, y + 1, sample_walk(sample));
-                    y = end;
-                }
-            });
+    const bool rows = place.orientation == image_orientation::rows;
+    const float across = rows ? m.d : m.c, across_origin = rows ? m.ty : m.tx;
+    const double step = rows ? m.a : m.b, origin = rows ? m.tx : m.ty;
+    int32_t low = image_row_edge(row, across, across_origin), high = image_row_edge(row + 1, across, across_origin);
+    if (low > high)
+        std::swap(low, high);
+    const auto [from, to] =
+        std::minmax({image_sample_edge(first, step, origin), image_sample_edge(first + count, step, origin)});
+    if (low >= high || from >= to)
+        return;
+    const sample_walk walk = walk_upright_samples(step, origin, first, count);
+    if (rows) {
+        clip_rect(clip, from, to, low, high,
+                  [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1) { run(x0, x1, y0, y1, walk); });
         return;
     }
-    const image_row_outline outline(place, count, clip);
-    for (int32_t y = outline.y0; y < outline.y1; ++y) {
-        int32_t x0, x1;
-        if (!outline.columns(y, clip, x0, x1))
-            continue;
-        const sample_walk walk(y * outline.u_y + outline.u_0, outline.u_x, first, count);
-        clip_rect(clip, x0, x1, y, y + 1, [&](int32_t a, int32_t b, int32_t c, int32_t d) { run(a, b, c, d, walk); });
-    }
+    clip_rect(clip, low, high, from, to, [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1) {
+        for (int32_t y = y1 - 1; y >= y0;) { // rows of the same sample
+            const int32_t sample = walk(y);
+            int32_t end = y - 1;
+            while (end >= y0 && walk(end) == sample)
+                --end;
+            run(x0, x1, end + 1, y + 1, sample_walk(sample));
+            y = end;
+        }
+    });
 }
 
 // Paints an image row into a plane whose pixels are whole bytes. The copies are other planes of the same band that get

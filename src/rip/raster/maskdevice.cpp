@@ -93,6 +93,7 @@ struct mask_state {
     struct kept_row {
         int32_t number = -1;
         std::vector<uint8_t> data;
+        ps_owner<region*> pixels; // An upright image row will be drawn in these, which its mask rows show.
     };
     std::array<kept_row, 2> image_rows_kept, mask_rows_kept;
 };
@@ -170,12 +171,11 @@ rip_status draw_row_in_runs(rip_context* ctx, mask_state& state, const rip_matri
     return end_piece(ctx, state, next);
 }
 
-// Does that through the pixels of an upright mask row. Neighbours never both have the pixel between them.
-rip_status draw_row_in_pixels(rip_context* ctx, mask_state& state, const rip_matrix& m, float first, float count,
-                              const mask_row& mask, dev_node* next) {
-    region* pixels = nullptr;
-    RETURN_IF_FAILED(mask_row_region(ctx, ctx->gs->clip->region, mask, pixels));
-    const ps_owner shape = path_of_region(ctx, pixels);
+// Draws an upright row in the pixels that its mask rows have shown.
+rip_status draw_row_in_pixels(rip_context* ctx, mask_state& state, mask_state::kept_row& row, dev_node* next) {
+    if (!row.pixels)
+        return rip_status::ok;
+    const ps_owner shape = path_of_region(ctx, row.pixels.release());
     if (!shape)
         return rip_status::VMerror;
     if (shape->region->empty())
@@ -183,7 +183,9 @@ rip_status draw_row_in_pixels(rip_context* ctx, mask_state& state, const rip_mat
     RETURN_IF_FAILED(gs_clipsave_core(ctx));
     state.clip_saved = true;
     RETURN_IF_FAILED(clip_with(ctx, shape, next));
-    RETURN_IF_FAILED(draw_row(ctx, state, m, first, count, next));
+    state.image.row_data = row.data.data();
+    // It covers its neighbours, too, so that it leaves no pixel of the clip out.
+    RETURN_IF_FAILED(draw_row(ctx, state, state.image_matrix, static_cast<float>(row.number - 1), 3, next));
     return end_piece(ctx, state, next);
 }
 
@@ -346,9 +348,20 @@ rip_status collect_mask_rows(rip_context* ctx, mask_state& state, const image_re
     return path_add_mask_row(ctx, seen_part(ctx, {place, given.mask_width, given.mask_row_data}));
 }
 
-// Draws the part of an image row that lies in a mask row.
-rip_status draw_common_part(rip_context* ctx, mask_state& state, const image_record& given,
-                            const mask_state::kept_row& row, const mask_state::kept_row& mask, dev_node* next) {
+// Adds the pixels that a mask row shows of an upright image row. Neighbours never both have the pixel between them.
+rip_status add_pixels(rip_context* ctx, mask_state::kept_row& row, const mask_row& mask) {
+    region* shown = nullptr;
+    RETURN_IF_FAILED(mask_row_region(ctx, ctx->gs->clip->region, mask, shown));
+    ps_owner pixels(ctx, shown);
+    if (row.pixels)
+        pixels = {ctx, region_union(ctx, row.pixels, shown, region_result::owned)};
+    row.pixels = std::move(pixels);
+    return row.pixels ? rip_status::ok : rip_status::VMerror;
+}
+
+// Draws the part of an image row that lies in a mask row, or keeps it to be drawn with the others.
+rip_status draw_common_part(rip_context* ctx, mask_state& state, const image_record& given, mask_state::kept_row& row,
+                            const mask_state::kept_row& mask, dev_node* next) {
     const auto row_start = static_cast<float>(row.number), mask_start = static_cast<float>(mask.number);
     const float from = std::max(row_start, mask_start * state.rows_per_bit),
                 to = std::min(row_start + 1, (mask_start + 1) * state.rows_per_bit);
@@ -363,15 +376,15 @@ rip_status draw_common_part(rip_context* ctx, mask_state& state, const image_rec
     runs.d = (to - from) * m.d;
     const image_row_place place{given.orientation, runs, {given.mask_origin.column, 0}};
     const mask_row bits = seen_part(ctx, {place, given.mask_width, mask.data.data()});
-    state.image.row_data = row.data.data();
-    // The row covers its neighbours, too, so that it leaves no pixel of the clip out.
     if (place.lies_along_axes() && next->flags & dev_takes_regions && ctx->gs->clip->region)
-        return draw_row_in_pixels(ctx, state, m, row_start - 1, 3, bits, next);
+        return add_pixels(ctx, row, bits);
+    state.image.row_data = row.data.data();
     RETURN_IF_FAILED(gs_clipsave_core(ctx));
     state.clip_saved = true;
     RETURN_IF_FAILED(gs_newpath(ctx));
     // Neighbours mustn't both have the pixel between them.
     RETURN_IF_FAILED(add_mask_row(ctx, bits, place.lies_along_axes()));
+    // The row covers its neighbours, too, so that it leaves no pixel of the clip out.
     return draw_row_in_runs(ctx, state, m, row_start - 1, 3, next);
 }
 
@@ -388,6 +401,7 @@ rip_status draw_mixed_rows(rip_context* ctx, mask_state& state, const image_reco
     if (given.has_row) {
         const image_columns seen = image_seen_columns(ctx, given.row_place(), given.width);
         const size_t size = sample_bytes(given);
+        RETURN_IF_FAILED(draw_row_in_pixels(ctx, state, rows[1], next));
         keep(rows, given.origin.row + given.row, given.row_data, static_cast<size_t>(given.width) * size,
              static_cast<size_t>(seen.first) * size, static_cast<size_t>(seen.end) * size);
         for (const auto& mask : masks)
@@ -396,7 +410,7 @@ rip_status draw_mixed_rows(rip_context* ctx, mask_state& state, const image_reco
     if (given.has_mask_row) {
         const size_t size = (static_cast<size_t>(given.mask_width) + 7) / 8;
         keep(masks, given.mask_origin.row + given.mask_row, given.mask_row_data, size, 0, size);
-        for (const auto& row : rows)
+        for (auto& row : rows)
             RETURN_IF_FAILED(draw_common_part(ctx, state, given, row, masks[0], next));
     }
     return rip_status::ok;
@@ -422,6 +436,9 @@ rip_status mask_image_data(rip_context* ctx, image_record* given, dev_node* node
 rip_status mask_image_end(rip_context* ctx, dev_node* node) {
     auto& state = node->state<mask_state>();
     rip_status status = draw_waiting_row(ctx, state, node->next);
+    for (auto& row : state.image_rows_kept)
+        if (!failed(status))
+            status = draw_row_in_pixels(ctx, state, row, node->next);
     const rip_status ended = end_piece(ctx, state, node->next);
     if (!failed(status))
         status = ended;

@@ -13,6 +13,7 @@ rip_folder(raster
     pdfoutput.cpp
     screened.cpp
     separation.cpp
+    slantedimage.cpp
     tiffoutput.cpp
   TESTS
     average_test.cpp

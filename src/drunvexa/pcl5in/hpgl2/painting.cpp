@@ -205,6 +205,7 @@ void hatchFill(CPlotter& plotter, const CPcl5Path& path, DIZ::eFillRule rule) {
     addHatchLines(plotter, box, spacing, hatch.angle, lines);
     if (crossed)
         addHatchLines(plotter, box, spacing, hatch.angle + 90, lines);
+    spendOnPath(plotter, lines);
     selectPenPaint(plotter);
     device.getRopMode().code = ropSourceOrPaint;
     device.getGraphicsState().clips.push_back(std::make_shared<const Pcl5Clip>(Pcl5Clip{path, rule}));
@@ -219,6 +220,11 @@ bool drawsNothing(const CPlotter& plotter, const CPcl5Path& path) {
 }
 
 } // namespace
+
+void spendOnPath(const CPlotter& plotter, const CPcl5Path& path) {
+    if (plotter.context.device.isDrawing()) // Other pages keep nothing.
+        plotter.context.budget.spendOnPath(path.getElements().size(), plotter.context.jobReader.tell());
+}
 
 size_t wrapPen(const ColorPalette& palette, int32_t pen) {
     const size_t count = palette.pen_widths.size(), wanted = size_t(std::max(pen, 0));
@@ -286,6 +292,7 @@ void fillWithFillType(CPlotter& plotter, const CPcl5Path& path, DIZ::eFillRule r
     if (drawsNothing(plotter, path))
         return;
     checkOnSheet(plotter, path);
+    spendOnPath(plotter, path);
     if (plotter.env.fill.style.isHatched())
         return hatchFill(plotter, path, rule);
     selectFillPaint(plotter);

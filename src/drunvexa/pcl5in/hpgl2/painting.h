@@ -15,6 +15,9 @@ size_t wrapPen(const ColorPalette& palette, int32_t pen);
 double getPenWidth(CPlotter& plotter);
 double widthFromMillimetres(const CPlotter& plotter, double millimetres);
 
+// The polygon buffer can be painted time and again with a few bytes, and each time the page keeps another copy.
+void spendOnPath(const CPlotter& plotter, const CPcl5Path& path);
+
 // Each of these sets the whole graphics state for the marks that follow.
 void selectSolidPaint(CPlotter& plotter, int32_t pen);
 void selectPenPaint(CPlotter& plotter); // It takes the current pen with its screen.

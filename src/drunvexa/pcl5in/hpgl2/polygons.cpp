@@ -21,7 +21,10 @@ void polygonMode(CPlotter& plotter) {
     }
 }
 
-void edgePolygon(CPlotter& plotter) { strokeWithPen(plotter, plotter.state.polygon.path); }
+void edgePolygon(CPlotter& plotter) {
+    spendOnPath(plotter, plotter.state.polygon.path);
+    strokeWithPen(plotter, plotter.state.polygon.path);
+}
 void fillEvenOdd(CPlotter& plotter) { fillWithFillType(plotter, plotter.state.polygon.path, DIZ::eFillEvenOdd); }
 
 void fillPolygon(CPlotter& plotter) {

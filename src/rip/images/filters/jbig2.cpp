@@ -396,21 +396,27 @@ void jbig2_decoder::read_region(int type, jbig2_reader in, const jbig2_referred&
         region_pixels += pixels_for_each_symbol * std::ssize(dictionary->symbols);
     if (region_pixels > most_pages * bitmap.width * bitmap.height + most_more)
         throw jbig2_trouble{"Regions are too large"};
-    jbig2_bitmap region(width, height);
+    const bool is_immediate = type & 2;
+    const auto how = static_cast<jbig2_operator>(op);
+    const bool covers_page = x == 0 && y == 0 && width == static_cast<uint32_t>(bitmap.width) &&
+                             height == static_cast<uint32_t>(bitmap.height);
+    // Most scans are one region. On a page that is still white, it is decoded in its place: both can be large.
+    const bool takes_page =
+        is_immediate && (type & ~3) != first_refinement_region && blank && !black && covers_page &&
+        (how == jbig2_operator::or_ || how == jbig2_operator::xor_ || how == jbig2_operator::replace);
+    jbig2_bitmap region = takes_page ? std::move(bitmap) : jbig2_bitmap(width, height);
     region_pixels += int64_t{width} * height;
     const auto show = [&] {
-        grow(int64_t{y} + region.height);
-        if (op > static_cast<uint32_t>(jbig2_operator::replace)) // These, and regions in colour, draw nothing.
-            return;
-        const auto how = static_cast<jbig2_operator>(op);
-        const bool covers_page = x == 0 && y == 0 && region.width == bitmap.width && region.height == bitmap.height;
-        const bool stays_the_same = !black && (how == jbig2_operator::or_ || how == jbig2_operator::xor_);
-        if (std::exchange(blank, false) && covers_page && (stays_the_same || how == jbig2_operator::replace))
-            bitmap = std::move(region); // Most scans are one region.
-        else
+        if (takes_page) {
+            bitmap = std::move(region);
+        } else {
+            grow(int64_t{y} + region.height);
+            if (op > static_cast<uint32_t>(jbig2_operator::replace)) // These, and regions in colour, draw nothing.
+                return;
             bitmap.compose(region, x, y, how);
+        }
+        blank = false;
     };
-    const bool is_immediate = type & 2;
     try {
         decode_region(type, in, referred, {x, y}, region);
     } catch (const jbig2_trouble&) {
