@@ -1143,6 +1143,31 @@ TEST_F(BandPages, LongGradientsHaveTheirColours) {
     }
 }
 
+// Vertices may lie anywhere between the bytes. They are the same as in plain numbers.
+TEST_F(BandPages, PackedMeshesLookLikeNumbers) {
+    struct {
+        int flag, x, y, tint; // from 0 to 15
+    } const vertices[] = {{0, 5, 11, 0}, {0, 140, 9, 15}, {0, 70, 201, 3}, {1, 149, 190, 12}, {2, 20, 60, 6}};
+    std::string numbers, packed;
+    for (const auto& [flag, x, y, tint] : vertices) {
+        numbers += std::to_string(flag) + " " + std::to_string(x) + " " + std::to_string(y) + " " +
+                   std::to_string(tint / 15.0) + " ";
+        char digits[9];
+        std::snprintf(digits, sizeof digits, "%08X", static_cast<unsigned>(flag << 30 | x << 18 | y << 6 | tint << 2));
+        packed += digits;
+    }
+    const auto draw = [this](const std::string& data) {
+        return page("filepage", "",
+                    "/Pattern setcolorspace << /PatternType 2 /Shading << /ShadingType 4 /ColorSpace /DeviceGray " +
+                        data + " >> >> matrix makepattern setcolor clippath fill");
+    };
+    const Pixels found = draw("/BitsPerFlag 2 /BitsPerCoordinate 12 /BitsPerComponent 4 /Decode [0 4095 0 4095 0 1] "
+                              "/DataSource <" +
+                              packed + ">");
+    EXPECT_LT(std::ranges::count(found, 255), width * height / 2);
+    EXPECT_TRUE(found == draw("/DataSource [" + numbers + "]"));
+}
+
 // Once a mesh has painted the page several times over, it is drawn from its end.
 TEST_F(BandPages, ShapesOfAMeshCoverThoseBefore) {
     uint32_t seed = 1;
@@ -1296,6 +1321,41 @@ TEST_F(BandPages, MeshesOfInksOnAntiAliasedPages) {
     EXPECT_EQ(row[69], 255);
     EXPECT_NEAR(row[70], 127, 1);
     EXPECT_EQ(row[71], 0);
+}
+
+// The samples of inks without plates are mixed into other colours, equal neighbours and rows only once.
+TEST_F(BandPages, ImagesOfInksHaveTheColoursOfMarks) {
+    std::mt19937 random(1);
+    constexpr int rows = 20;
+    std::string samples, marks, row, row_of_marks;
+    for (int y = 0; y < rows; ++y) {
+        if (random() % 3) { // Else the last row is repeated.
+            row.clear();
+            row_of_marks.clear();
+            for (int x = 0; x < width;) {
+                const unsigned gold = random() % 256, rust = random() % 256;
+                char digits[5];
+                std::snprintf(digits, sizeof digits, "%02X%02X", gold, rust);
+                row_of_marks += std::to_string(gold / 255.0) + " " + std::to_string(rust / 255.0) + " setcolor " +
+                                std::to_string(x) + " 0 150 1 rectfill\n";
+                for (int end = std::min<int>(width, x + 1 + static_cast<int>(random() % 6)); x < end; ++x)
+                    row += digits;
+            }
+        }
+        samples += row;
+        marks += row_of_marks + "0 1 translate\n";
+    }
+    const std::string inks =
+        "[/DeviceN [/Gold /Rust] /DeviceGray {0.3 mul exch 0.6 mul add 1 exch sub}] setcolorspace ";
+    const Pixels found = page("filepage", "",
+                              inks +
+                                  "150 20 scale << /ImageType 1 /Width 150 /Height 20 /BitsPerComponent 8 "
+                                  "/Decode [0 1 0 1] /ImageMatrix [150 0 0 20 0 0] /DataSource <" +
+                                  samples + "> >> image"),
+                 expected = page("filepage", "", inks + marks);
+    EXPECT_LT(*std::ranges::min_element(found), 50);
+    for (size_t i = 0; i < found.size(); ++i)
+        ASSERT_NEAR(found[i], expected[i], 1) << i % width << ", " << i / width;
 }
 
 // The job's text comes in pieces, which may end anywhere.

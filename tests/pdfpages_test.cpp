@@ -1897,6 +1897,19 @@ TEST_F(PdfPages, theAdobeMarkerOfAJpegImageTellsItsColours) {
           "RRRRRRRR"}});
 }
 
+// Every block of the image is white on its left and black on its right, and there is a pixel for each.
+TEST_F(PdfPages, photographsFinerThanThePixelsShowTheirMeans) {
+    std::string halves = "FFD8FFDB004300";
+    for (int i = 0; i < 64; ++i)
+        halves += "FF";
+    halves += "FFC0000B080008004001011100FFDA0008010100003F0024A24A24A24A24A24A24A24AFFD9";
+    const auto inks = renderInks(onePage(
+        "q" + overPage + "/A Do Q",
+        {stream("/Subtype /Image /Filter [/ASCIIHexDecode /DCTDecode] /Width 64 /Height 8 " + gray, halves + ">")}));
+    for (const uint8_t black : inks[3]) // A gray in the middle takes more than half of the ink.
+        EXPECT_NEAR(black, 176, 20);
+}
+
 TEST_F(PdfPages, sloppyContentIsDrawn) {
     const Objects font = {drawnFont(7), square};
     check({

@@ -305,9 +305,9 @@ void CRenderJob::setParameter(const char* key, bool value) {
 
 void CRenderJob::takeColorDefaults() {
     setParameter("IgnoreColourCorrectionForDeviceGrayToDeviceCMYK", m_colorManager->getConvertGrayToBlack());
-    m_cmyk = getProfileFileForSpace(m_colorManager->getDefaultCMYKSpace());
-    m_rgb = getProfileFileForSpace(m_colorManager->getDefaultRGBSpace());
-    m_gray = getProfileFileForSpace(m_colorManager->getDefaultGraySpace());
+    m_cmyk = getProfileFileForSpace(IDOMColorSpaceDeviceCMYK::create(m_factory));
+    m_rgb = getProfileFileForSpace(IDOMColorSpaceDeviceRGB::create(m_factory));
+    m_gray = getProfileFileForSpace(IDOMColorSpaceDeviceGray::create(m_factory));
 }
 
 void CRenderJob::setTrueTypeNotDef(bool show) { m_engine.setTrueTypeNotDef(show); }

@@ -31,19 +31,20 @@ public:
     bool hasTransparency = false;
     bool keepsInks = false; // See CPageContext.
 
-    // Masks that don't suit the page in their own size are brought to another. The keys tell which mask and size.
-    struct CResizedMask {
+    // Images and masks that don't suit the page in their own size are brought to another. The keys tell which and to
+    // what size.
+    struct CResizedImage {
         std::once_flag made;
-        shared_ptr<IRCObject> image; // Null if the mask stays as it is.
+        shared_ptr<IRCObject> image; // Null if the image stays as it is.
     };
-    CResizedMask& getResizedMask(uint64_t key) {
+    CResizedImage& getResizedImage(uint64_t key) {
         const std::lock_guard lock(m_lock);
-        return m_masks[key];
+        return m_images[key];
     }
 
 private:
     std::mutex m_lock;
-    std::map<uint64_t, CResizedMask> m_masks;
+    std::map<uint64_t, CResizedImage> m_images;
 };
 
 struct CRenderParameters {

@@ -159,6 +159,11 @@ public:
         }
     }
     shared_ptr<IDOMICCProfile> getICCProfile(const shared_ptr<IDOMColorSpace>& space) override {
+        if (space && space->getColorSpaceType() == eColorSpaceDeviceCMYK) {
+            CEDLLock lock(m_lock);
+            if (!m_cmykSpace) // Its making would open the profile, which takes a while.
+                return getDefaultCMYKProfile();
+        }
         auto effective = getEffectiveColorSpace(space);
         if (!effective)
             throwError(errBadArguments);

@@ -263,8 +263,12 @@ class IDOMPDFImage : public IDOMImage {
 public:
     class IDecodeParams : public IRCObject {};
     struct DCTParams : IDecodeParams {
-        explicit DCTParams(uint32_t colorTransform) : colorTransform(colorTransform) {}
+        explicit DCTParams(uint32_t colorTransform, uint32_t subsample = 1)
+            : colorTransform(colorTransform), subsample(subsample) {}
         uint32_t colorTransform;
+        // With 2, 4 or 8, so many samples become one across and down while the data are decoded. The image is shown as
+        // large as with 1.
+        uint32_t subsample;
     };
     struct JBIG2Params : IDecodeParams {
         explicit JBIG2Params(const shared_ptr<IInputStream>& globals) : globals(globals) {}

@@ -37,7 +37,7 @@ bool hashParameters(const shared_ptr<IDOMPDFImage::IDecodeParams>& parameters, I
             .addValue(fax->endOfBlock)
             .addValue(fax->blackIs1);
     } else if (auto dct = dynamicCast<IDOMPDFImage::DCTParams>(parameters)) {
-        hashes.addValue(dct->colorTransform);
+        hashes.addValue(dct->colorTransform).addValue(dct->subsample);
     } else if (auto jbig2 = dynamicCast<IDOMPDFImage::JBIG2Params>(parameters); jbig2 && jbig2->globals) {
         shared_ptr<IEDLObject> copy;
         return jbig2->globals->clone(copy, factory) && hashes.add(dynamicCast<IInputStream>(copy)).complete();

@@ -80,17 +80,52 @@ ps_value preferredFilterOf(eDOMImageType type, bool isBitmap) {
     }
 }
 
-// Returns a mask that is made once for all bands of the page, and is known by its source and these numbers. It is null
-// if none was made, or if the source can't be told from others.
+// Returns an image that is made once for all bands of the page, and is known by its source and these numbers. It is
+// null if none was made, or if the source can't be told from others.
 template<class F, class... Numbers>
-shared_ptr<IDOMImage> keptMask(CPageContext& page, IDOMImage& source, F&& make, const Numbers&... numbers) {
+shared_ptr<IDOMImage> keptImage(CPageContext& page, IDOMImage& source, F&& make, const Numbers&... numbers) {
     uint64_t key = 0;
     if (!source.hash(key))
         return nullptr;
     (hashValue(numbers, key), ...);
-    CPageFacts::CResizedMask& kept = page.facts->getResizedMask(key);
+    CPageFacts::CResizedImage& kept = page.facts->getResizedImage(key);
     std::call_once(kept.made, [&] { kept.image = make(); });
     return dynamicCast<IDOMImage>(kept.image);
+}
+
+// A JPEG image that is much finer than the pixels is decoded at a half, a quarter or an eighth of its size, in far less
+// time. Each pixel still gets a sample of its own: the mean of a block, in place of one sample of it.
+shared_ptr<IDOMImage> withoutNeedlessSamples(CPageContext& page, const shared_ptr<IDOMImage>& image,
+                                             const IDOMImageBrush& brush, const Matrix& toDevice) {
+    constexpr uint32_t most = 8;
+    const auto source = dynamicCast<IDOMPDFImage>(image);
+    if (!source || !(page.job_flags & dom_render) || page.around.isInCell)
+        return image;
+    const IDOMPDFImage::FilterKinds filters = source->getFilterKinds();
+    const shared_ptr<IDOMColorSpace> space = source->getDataColorSpace();
+    if (filters.empty() || filters.back() != eImageJPEG || !source->getColorKeys().empty() || !space ||
+        space->getColorSpaceType() == eColorSpaceIndexed)
+        return image;
+    const CPixelArea area = areaOf(brush.getViewbox(), CSampleGrid::of(page.factory, *source));
+    const Matrix m = concat(brush.getTransform(), toDevice);
+    const double across = std::hypot(m.a, m.b) * brush.getViewport().width / area.width;
+    const double down = std::hypot(m.c, m.d) * brush.getViewport().height / area.height;
+    uint32_t subsample = 1;
+    while (subsample < most && 2 * subsample * std::max(across, down) <= 1)
+        subsample *= 2;
+    if (subsample == 1)
+        return image;
+    const auto reduce = [&] {
+        IDOMPDFImage::DecodeParams parameters = source->getDecodeParams();
+        parameters.resize(filters.size());
+        const auto dct = dynamicCast<IDOMPDFImage::DCTParams>(parameters.back());
+        parameters.back() = new CRCObjectSingle<IDOMPDFImage::DCTParams>(dct ? dct->colorTransform : ~0u, subsample);
+        return IDOMPDFImage::create(page.factory, source->getStream(), filters, parameters, space, source->getWidth(),
+                                    source->getHeight(), source->getBitsPerComponent(), source->getDecode(), {}, 0,
+                                    source->isRenderedImage(), source->getSourceSerial());
+    };
+    const shared_ptr<IDOMImage> reduced = keptImage(page, *source, reduce, subsample);
+    return reduced ? reduced : image;
 }
 
 } // namespace
@@ -112,7 +147,7 @@ struct CImageParts {
     int32_t column = 0, row = 0, width = 0, height = 0;
     int32_t maskColumn = 0, maskRow = 0, maskWidth = 0, maskHeight = 0;
 
-    void open(CPageContext& page, const IDOMImageBrush& brush) {
+    void open(CPageContext& page, const IDOMImageBrush& brush, const Matrix& toDevice) {
         source = shown = brush.getImageSource();
         const IDOMImageBrush* placed = &brush;
         shared_ptr<IDOMImageBrush> inner;
@@ -136,7 +171,8 @@ struct CImageParts {
                 }
             }
         } else {
-            picture = openFrame(page, imageWithProfile(page.factory, brush));
+            picture =
+                openFrame(page, withoutNeedlessSamples(page, imageWithProfile(page.factory, brush), brush, toDevice));
             inPicture = picture->hasExtraChannel();
             maskChannel = picture->getNumChannels() - 1U;
             soft = picture->hasAlpha();
@@ -244,7 +280,7 @@ private:
         const CMaskAxis down = CMaskAxis::of(downScale, lies ? m.ty : m.tx, maskRows);
         if (std::min(across.pixels, down.pixels) < smallest * painted)
             return;
-        const shared_ptr<IDOMImage> fitting = keptMask(
+        const shared_ptr<IDOMImage> fitting = keptImage(
             page, *source,
             [&]() -> shared_ptr<IDOMImage> {
                 const bool isScreen = isFineScreen(*openFrame(page, source), *source,
@@ -283,7 +319,7 @@ namespace {
 // Takes a mask of another size in place of the one that `parts` has.
 template<class F> void replaceMask(CPageContext& page, CImageParts& parts, int32_t width, int32_t height, F&& make) {
     // Masks of different heights may get the same size.
-    const shared_ptr<IDOMImage> mask = keptMask(
+    const shared_ptr<IDOMImage> mask = keptImage(
         page, *parts.source, [&] { return make(uint32_t(width), uint32_t(height)); }, parts.maskHeight, width, height);
     if (!mask)
         return;
@@ -351,9 +387,9 @@ struct CImageRows {
 
 // Bands that begin further down can't tell from their own rows whether those above are drawn. All of them ask this, so
 // that the page tells of one loss.
-bool showsAnyRow(CPageContext& page, const IDOMImageBrush& brush) {
+bool showsAnyRow(CPageContext& page, const IDOMImageBrush& brush, const Matrix& toDevice) {
     CImageParts whole;
-    whole.open(page, brush);
+    whole.open(page, brush, toDevice);
     return CImageRows(whole).haveFirst();
 }
 
@@ -423,7 +459,7 @@ CPaintTask CImages::paintRows(IDOMImageBrush& brush, const CColorManagement& man
         co_return;
     CImageParts parts;
     try {
-        parts.open(m_page, brush);
+        parts.open(m_page, brush, toMatrix(state().ctm));
     } catch (const IEDLError& error) {
         if (isFatal(error))
             throw;
@@ -524,7 +560,7 @@ CPaintTask CImages::sendImage(const IDOMImageBrush& brush, CImageParts& parts, c
         reportLossOf(lossImageLeftOut, originOf(parts.source));
         co_return;
     }
-    if (rows.areDamaged() && !m_page.output && !showsAnyRow(m_page, brush))
+    if (rows.areDamaged() && !m_page.output && !showsAnyRow(m_page, brush, toMatrix(state().ctm)))
         reportLossOf(lossImageLeftOut, originOf(parts.source));
     else
         rows.losses.repeat();

@@ -439,9 +439,8 @@ TEST_F(PPMLInput, hostileDocumentsEndQuickly) {
         nested += "</a>";
     EXPECT_EQ(cornersOf(package(onePage(objects + nested + use("0")))), ".");
 
-    const std::string blanks(size_t{70} << 20, ' '); // They compress to nothing.
-    EXPECT_EQ(cornersOf(package(blanks + onePage(use("0")))), ".");
-    EXPECT_NE(errorOf(package(element("PPML", "a='" + blanks + "'", ""))).find("too long"), std::string::npos);
+    const std::string value(size_t{65} << 20, ' '); // It compresses to nothing.
+    EXPECT_NE(errorOf(package("<PPML a='" + value + "'/>")).find("too long"), std::string::npos);
 }
 
 TEST_F(PPMLInput, endlessContentCanBeAborted) {

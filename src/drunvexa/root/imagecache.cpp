@@ -152,7 +152,12 @@ public:
     CPDFImageDecompressor(const shared_ptr<ISession>& session, CDrunPool<CDecompressionJob>& engines,
                           const IDOMPDFImage::Data& image)
         : m_session(session), m_factory(session->getFactory()), m_engines(engines), m_image(image),
-          m_width(image.width), m_height(image.height) {}
+          m_width(image.width), m_height(image.height) {
+        if (!image.filterKinds.empty() && image.filterKinds.back() == eImageJPEG)
+            if (const auto dct = getParameters<IDOMPDFImage::DCTParams>(image.filterKinds.size() - 1))
+                for (int32_t* size : {&m_width, &m_height})
+                    *size = (*size + int32_t(dct->subsample) - 1) / int32_t(dct->subsample);
+    }
 
     uint8_t getBitsPerComponent() override {
         CEDLLock lock(m_lock);
@@ -311,7 +316,9 @@ private:
         switch (m_image.filterKinds[stage]) {
         case eImageJPEG: {
             auto dct = getParameters<IDOMPDFImage::DCTParams>(stage);
-            return {"/DCTDecode", dct ? text.add("/ColorTransform", dct->colorTransform, ~0u).text() : text.text()};
+            if (dct)
+                text.add("/ColorTransform", dct->colorTransform, ~0u).add("/Subsample", dct->subsample, 1u);
+            return {"/DCTDecode", text.text()};
         }
         case eImageJBIG2: {
             auto jbig2 = getParameters<IDOMPDFImage::JBIG2Params>(stage);

@@ -214,7 +214,7 @@ void sample_converter::read_pixel(const uint8_t* in, float* v) const {
 
 void sample_converter::mix_inks(size_t count, const uint8_t* in) {
     const auto from = static_cast<size_t>(tint->inputs()), to = static_cast<size_t>(tint->outputs);
-    auto& [places, samples, results, given, mixed] = waiting;
+    auto& [runs, samples, results, given, mixed] = waiting;
     given.resize(count * from);
     mixed.assign(count * to, 0);
     for (size_t i = 0; i < count; ++i) {
@@ -254,19 +254,32 @@ void sample_converter::convert_pixels(size_t count, const uint8_t* in, uint8_t* 
     }
 }
 
+namespace {
+
+// Writes the same pixel several times. Each write may reach into the next pixel, which then comes into its place.
+void repeat_pixel(const uint8_t (&pixel)[8], size_t size, size_t count, uint8_t* to) {
+    uint8_t* const end = to + count * size;
+    for (; end - to >= std::ssize(pixel); to += size)
+        std::memcpy(to, pixel, sizeof pixel);
+    for (; to < end; to += size)
+        std::memcpy(to, pixel, size);
+}
+
+} // namespace
+
 void sample_converter::convert_waiting(uint8_t* row) {
-    auto& [places, samples, results, given, mixed] = waiting;
-    results.resize(places.size() * out_bytes());
-    convert_pixels(places.size(), samples.data(), results.data());
-    for (size_t i = 0; i < places.size(); ++i) {
+    auto& [runs, samples, results, given, mixed] = waiting;
+    results.resize(runs.size() * out_bytes());
+    convert_pixels(runs.size(), samples.data(), results.data());
+    for (size_t i = 0; i < runs.size(); ++i) {
         uint64_t key = 0;
         std::memcpy(&key, &samples[i * in_bytes()], in_bytes());
         remembered& slot = recent[slot_of(key)];
         slot.key = key;
         std::memcpy(slot.out, &results[i * out_bytes()], out_bytes());
-        std::memcpy(row + static_cast<size_t>(places[i]) * out_bytes(), slot.out, out_bytes());
+        repeat_pixel(slot.out, out_bytes(), runs[i].count, row + runs[i].place * out_bytes());
     }
-    places.clear();
+    runs.clear();
     samples.clear();
 }
 
@@ -288,16 +301,24 @@ void sample_converter::convert(const uint8_t* samples, int64_t count, uint8_t* o
     if (recent.empty())
         return convert_pixels(static_cast<size_t>(count), samples, out);
     constexpr size_t most_waiting = 256;
-    for (int64_t i = 0; i < count; ++i, samples += from) {
+    const auto pixels = static_cast<size_t>(count);
+    const auto key_at = [=, mask = ~uint64_t{0} >> (64 - 8 * from)](size_t pixel) {
         uint64_t key = 0;
-        std::memcpy(&key, samples, from);
+        const bool is_last = (pixels - pixel) * from < sizeof key;
+        std::memcpy(&key, samples + pixel * from, is_last ? from : sizeof key);
+        return key & mask;
+    };
+    for (size_t i = 0, end = 0; i < pixels; i = end) {
+        const uint64_t key = key_at(i);
+        for (end = i + 1; end < pixels && key_at(end) == key;)
+            ++end;
         if (const remembered& slot = recent[slot_of(key)]; slot.key == key) {
-            std::memcpy(out + static_cast<size_t>(i) * to, slot.out, to);
+            repeat_pixel(slot.out, to, end - i, out + i * to);
             continue;
         }
-        waiting.places.push_back(i);
-        waiting.samples.insert(waiting.samples.end(), samples, samples + from);
-        if (waiting.places.size() == most_waiting)
+        waiting.runs.push_back({i, end - i});
+        waiting.samples.insert(waiting.samples.end(), samples + i * from, samples + (i + 1) * from);
+        if (waiting.runs.size() == most_waiting)
             convert_waiting(out);
     }
     convert_waiting(out);
@@ -309,8 +330,8 @@ namespace {
 
 struct converter_state {
     sample_converter converter;
-    image_record next; // the image as the devices behind this one see it
-    std::vector<uint8_t> row;
+    image_record next;                // the image as the devices behind this one see it
+    std::vector<uint8_t> source, row; // the last row as it came, and converted
 };
 
 converter_state& state_of(const dev_node* node) { return *static_cast<converter_state*>(node->data); }
@@ -379,9 +400,14 @@ rip_status converter_image_data(rip_context* ctx, image_record* image, dev_node*
     next.mask_row_data = image->mask_row_data;
     sample_converter& converter = state.converter;
     if (converter.converts && image->has_row) {
-        state.row.resize(static_cast<size_t>(image->width) *
-                         static_cast<size_t>(converter.ncomps * converter.bits / 8));
-        converter.convert(image->row_data, image->width, state.row.data());
+        const std::span<const uint8_t> source(
+            image->row_data, static_cast<size_t>(image->width) * static_cast<size_t>(image->ncomps * image->bits / 8));
+        if (!std::ranges::equal(source, state.source)) { // Neighbouring rows are often alike.
+            state.source.assign(source.begin(), source.end());
+            state.row.resize(static_cast<size_t>(image->width) *
+                             static_cast<size_t>(converter.ncomps * converter.bits / 8));
+            converter.convert(image->row_data, image->width, state.row.data());
+        }
         next.row_data = state.row.data();
     }
     const rip_status status = send_image_data(ctx, &next, node->next);

@@ -45,7 +45,10 @@ private:
 
     // Those that aren't remembered wait here, since a tint transform takes many together in less time than one by one.
     struct {
-        std::vector<int64_t> places; // in the row
+        struct run {
+            size_t place, count;
+        };
+        std::vector<run> runs; // These pixels of the row are alike.
         std::vector<uint8_t> samples, results;
         std::vector<float> given, mixed; // what the tint transform takes and gives
     } waiting;

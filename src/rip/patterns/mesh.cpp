@@ -79,7 +79,13 @@ private:
             sound = false;
             return 0;
         }
-        for (int left = bits; left > 0;) {
+        if (at / 8 + sizeof value <= d.bytes.size()) {
+            std::memcpy(&value, &d.bytes[at / 8], sizeof value);
+            value = __builtin_bswap64(value) << at % 8 >> (64 - bits);
+            at += static_cast<size_t>(bits);
+            return static_cast<uint32_t>(value);
+        }
+        for (int left = bits; left > 0;) { // the last bytes
             const int in_byte = 8 - static_cast<int>(at & 7), n = std::min(in_byte, left);
             value = value << n | (d.bytes[at >> 3] >> (in_byte - n) & ((1U << n) - 1));
             at += static_cast<size_t>(n);
@@ -197,21 +203,22 @@ private:
         return rip_status::ok;
     }
 
-    // Drawings are made of many meshes that each cover a small part of the page. But to read a large one once more
-    // takes longer than to leave its margins empty.
+    // Drawings are made of many meshes that each cover a small part of the page. A page is drawn in many bands, so the
+    // mesh's bounds stay with the shading.
     void leave_out_empty_margins() {
-        const int64_t pixels = int64_t{visible.x1 - visible.x0} * (visible.y1 - visible.y0);
-        if (std::ssize(shading.data->bytes) + std::ssize(shading.data->numbers) > pixels)
-            return;
-        device_box marks{1e9F, -1e9F, 1e9F, -1e9F};
-        const rip_status status = each_shape([&](const mesh_shape& shape) {
-            const device_box box = bounds_of(shape);
-            marks = {std::min(marks.x0, box.x0), std::max(marks.x1, box.x1), std::min(marks.y0, box.y0),
-                     std::max(marks.y1, box.y1)};
-            return true;
-        });
-        if (!failed(status)) // The strips tell of it again.
-            visible = shading_reach(visible, marks);
+        if (!shading.data->bounds) {
+            device_box marks{1e9F, -1e9F, 1e9F, -1e9F};
+            const rip_status status = each_shape([&](const mesh_shape& shape) {
+                const device_box box = bounds_of(shape);
+                marks = {std::min(marks.x0, box.x0), std::max(marks.x1, box.x1), std::min(marks.y0, box.y0),
+                         std::max(marks.y1, box.y1)};
+                return true;
+            });
+            if (failed(status)) // The strips tell of it again.
+                return;
+            shading.data->bounds = marks;
+        }
+        visible = shading_reach(visible, *shading.data->bounds);
     }
 
     size_t mask_bytes() const { return static_cast<size_t>(visible.x1 - visible.x0) / 8 + 1; }

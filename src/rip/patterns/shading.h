@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace rip {
@@ -27,6 +28,7 @@ struct shading_data {
     int32_t values = 0;           // Each vertex has this many values beside its point.
     // Packed vertices have a minimum and a width for x, for y and for each value.
     std::vector<float_scale> decode;
+    std::optional<device_box> bounds; // of the mesh in device space, once it has been painted
 };
 
 // True for a mesh without data. All that it paints is its background, if it has one.

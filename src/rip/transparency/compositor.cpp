@@ -101,39 +101,51 @@ template<class Run> void each_span(const region& r, const pixel_box& box, Run&& 
     }
 }
 
-// The colours of a run, without those that are the same as before. Clear pixels have none, and go with their
-// neighbours.
+// The colours of a run, without those that are the same as before. Clear pixels have none, and go with those before
+// them.
 struct run_colours {
     int32_t count = 0;
-    uint16_t first[blend_run]; // the first pixel of each colour
-    uint16_t of[blend_run];    // the colour of each pixel
+    uint16_t first[blend_run + 1]; // The first pixel of each colour. The run's end follows.
 
     void find(const blend_source& source, size_t channels, int32_t pixels);
+    // Calls fill(number, from, end) with the pixels of each colour.
+    template<class Fill> void each(Fill&& fill) const {
+        for (int32_t i = 0; i < count; ++i)
+            fill(static_cast<size_t>(i), i ? first[i] : 0, first[i + 1]);
+    }
 };
 
+// Marks the pixels that differ from the one before.
+VEXA_VECTOR_CLONES void find_changes(const uint16_t* __restrict plane, int32_t pixels, uint16_t* __restrict changes) {
+    for (int32_t i = 1; i < pixels; ++i)
+        changes[i] |= plane[i] ^ plane[i - 1];
+}
+
 void run_colours::find(const blend_source& source, size_t channels, int32_t pixels) {
-    uint16_t changes[blend_run] = {1};
+    uint16_t changes[blend_run + 4] = {1}; // The run's end is one, too.
     for (int32_t i = 1; i < pixels; ++i)
         changes[i] = (source.alpha[i] != 0) != (source.alpha[i - 1] != 0);
     for (size_t c = 0; c < channels; ++c)
-        for (int32_t i = 1; i < pixels; ++i)
-            changes[i] |= source.colour[c][i] ^ source.colour[c][i - 1];
+        find_changes(source.colour[c], pixels, changes);
+    changes[pixels] = 1;
+    const auto next_change = [&changes](int32_t i) {
+        constexpr uint16_t none[4] = {};
+        while (std::memcmp(changes + i, none, sizeof none) == 0)
+            i += 4;
+        while (!changes[i])
+            ++i;
+        return i;
+    };
     const auto same = [&](uint16_t a, int32_t b) {
         return std::all_of(source.colour, source.colour + channels, [=](const uint16_t* c) { return c[a] == c[b]; });
     };
     count = 0;
-    bool after_clear = false;
-    for (int32_t i = 0; i < pixels; ++i) {
-        if (changes[i]) {
-            const bool clear = source.alpha[i] == 0;
-            if (!clear && !(after_clear && count > 0 && same(first[count - 1], i)))
-                first[count++] = static_cast<uint16_t>(i);
-            after_clear = clear;
-        }
-        of[i] = static_cast<uint16_t>(std::max(count - 1, 0));
-    }
+    for (int32_t i = 0; i < pixels; i = next_change(i + 1))
+        if (source.alpha[i] && !(count && same(first[count - 1], i)))
+            first[count++] = static_cast<uint16_t>(i);
     if (count == 0)
         first[count++] = 0;
+    first[count] = static_cast<uint16_t>(pixels);
 }
 
 struct process_space {
@@ -637,6 +649,7 @@ struct compositor::conversion {
     run_colours colours;
     std::vector<uint16_t> in, out, converted, lightened;
     std::vector<const uint16_t*> planes;
+    std::vector<uint16_t> last_in; // `out` is what these have become.
 };
 
 // Gives small amounts of the inks that have just been converted to the light inks.
@@ -665,34 +678,23 @@ void compositor::lighten(const channels& to, size_t count, conversion& room) {
     }
 }
 
-// The colours of a group in the space of the one around it.
-rip_status compositor::convert(rip_context* ctx, const layer& group, const layer& into, blend_source& source, int32_t n,
-                               conversion& room) {
+// Converts this many colours of a group to the space of the one around it.
+rip_status compositor::convert_colours(rip_context* ctx, const layer& group, const layer& into, int32_t count,
+                                       const uint16_t* colours, uint16_t* converted) {
     const channels &from = *group.space, &to = *into.space;
-    auto& [colours, in, out, converted, lightened, planes] = room;
-    const auto a = static_cast<size_t>(from.family), b = static_cast<size_t>(to.family), count = static_cast<size_t>(n);
-    const auto spots = static_cast<size_t>(from.first_spot());
-    colours.find(source, spots, n);
-    const auto different = static_cast<size_t>(colours.count);
-    in.assign(different * a, level_full_light);
-    out.resize(different * b);
-    converted.resize(count * b);
-    planes.assign(to.all.size(), nullptr);
-    for (size_t c = 0; c < spots; ++c)
-        for (size_t i = 0; i < different; ++i)
-            in[i * a + from.all[c].component] = std::min(source.colour[c][colours.first[i]], level_full_light);
     cms_convert_request request{};
     request.source_family = from.family;
     request.source_profile = from.profile;
     request.intent = ctx->gs->rendering_intent;
-    request.source = in.data();
+    request.source = colours;
     request.source_bits = request.output_bits = 16;
     request.output_family = to.family;
     request.output_profile = to.profile;
-    request.output = out.data();
-    request.count = colours.count;
+    request.output = converted;
+    request.count = count;
     // On the output's own inks, gray comes out of the group as it does from marks outside it.
-    if (ctx->params.ignore_colour_correction_gray_to_cmyk && from.is_device && a == 1 && b == 4 && to.profile <= 0)
+    if (ctx->params.ignore_colour_correction_gray_to_cmyk && from.is_device && from.family == 1 && to.family == 4 &&
+        to.profile <= 0)
         request.source_profile = -1;
     rip_status status = rip_status::ok;
     if (!into.is_in_mask)
@@ -701,13 +703,36 @@ rip_status compositor::convert(rip_context* ctx, const layer& group, const layer
         cms_profile_table none;
         status = cms_convert(ctx, none, request);
     }
-    if (failed(status))
-        return status;
-    for (uint16_t& level : out)
+    for (uint16_t& level : std::span(converted, static_cast<size_t>(count * to.family)))
         level = static_cast<uint16_t>(level + (level >= 32768 && level < blend_one));
+    return status;
+}
+
+// Gives a run of a group's pixels their colours in the space of the one around it.
+rip_status compositor::convert(rip_context* ctx, const layer& group, const layer& into, blend_source& source, int32_t n,
+                               conversion& room) {
+    const channels &from = *group.space, &to = *into.space;
+    auto& [colours, in, out, converted, lightened, planes, last_in] = room;
+    const auto a = static_cast<size_t>(from.family), b = static_cast<size_t>(to.family), count = static_cast<size_t>(n);
+    const auto spots = static_cast<size_t>(from.first_spot());
+    colours.find(source, spots, n);
+    const auto different = static_cast<size_t>(colours.count);
+    in.assign(different * a, level_full_light);
+    converted.resize(count * b);
+    planes.assign(to.all.size(), nullptr);
+    for (size_t c = 0; c < spots; ++c)
+        for (size_t i = 0; i < different; ++i)
+            in[i * a + from.all[c].component] = std::min(source.colour[c][colours.first[i]], level_full_light);
+    if (in != last_in) { // Most parts of a page are white.
+        last_in.clear();
+        out.resize(different * b);
+        RETURN_IF_FAILED(convert_colours(ctx, group, into, colours.count, in.data(), out.data()));
+        last_in = in;
+    }
     for (size_t c = 0; c < b; ++c)
-        for (size_t i = 0; i < count; ++i)
-            converted[c * count + i] = out[colours.of[i] * b + c];
+        colours.each([&](size_t colour, int32_t from_pixel, int32_t end) {
+            std::fill(&converted[c * count] + from_pixel, &converted[c * count] + end, out[colour * b + c]);
+        });
     for (size_t c = 0; c < to.all.size() && !to.is_spot(to.all[c]); ++c)
         planes[c] = converted.data() + to.all[c].component * count;
     std::copy(source.colour + spots, source.colour + from.all.size(), planes.begin() + to.first_spot());

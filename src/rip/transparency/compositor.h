@@ -154,6 +154,8 @@ private:
     rip_status merge(rip_context* ctx, layer& group, bool is_stroke);
     struct conversion;
     static void lighten(const channels& to, size_t count, conversion& room);
+    static rip_status convert_colours(rip_context* ctx, const layer& from, const layer& into, int32_t count,
+                                      const uint16_t* colours, uint16_t* converted);
     static rip_status convert(rip_context* ctx, const layer& from, const layer& into, blend_source& source,
                               int32_t count, conversion& room);
     const channels& space_of(rip_context* ctx, int32_t family, int32_t profile, bool exact);

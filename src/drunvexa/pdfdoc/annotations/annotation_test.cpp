@@ -451,6 +451,8 @@ TEST_F(Annotations, markupDrawsItself) {
         {"/Subtype /Highlight /QuadPoints [10 90 110 90 10 70 110 70]", ""},
         {"/Subtype /Square /Rect [0 0 100 50] /Border [0 0 4] /C [0] /IC [1]", "2 2 96 46 f1 s0 w4;"},
         {"/Subtype /Square /Rect [0 0 100 50] /Border [0 0 0] /C [0] /IC [1]", "0 0 100 50 f1;"},
+        {"/Subtype /Square /Rect [0 0 100 50] /Border [0 0 4]", "2 2 96 46 s0 w4;"},
+        {"/Subtype /Square /Rect [0 0 100 50] /Border [0 0 4] /IC [1]", "2 2 96 46 f1;"},
         {"/Subtype /Square /Rect [0 0 100 50] /Border [0 0 4 [6 2]] /C [0]", "2 2 96 46 s0 w4 d1.5 d0.5;"},
         {"/Subtype /Square /Rect [0 0 100 50] /BS << /W 2 /S /D >> /C [0]", "1 1 98 48 s0 w2 d1.5;"},
         {"/Subtype /Square /Rect [0 0 100 4] /Border [0 0 4] /C [0.5] /IC [1]", "0 0 100 4 f0.5;"},

@@ -1,6 +1,7 @@
 #include "drunvexa/pdfdoc/annotations/markupappearances.h"
 
 #include "drunvexa/pagelevelmetadata.h"
+#include "drunvexa/pdfdoc/annotations/annotationvalues.h"
 
 #include "dom/annotations/appearanceshapes.h"
 #include "dom/paint/dombrush.h"
@@ -10,6 +11,7 @@
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompath.h"
 
+#include <array>
 #include <utility>
 
 using namespace DIZ;
@@ -116,7 +118,10 @@ shared_ptr<IAnnotationAppearance> generateShapeAppearance(IEDLClassFactory* fact
     const bool hasInside = std::min(box.width, box.height) > leastInside;
     const auto outline = createShapeInBox(factory, hasInside ? box : outer, shape.getType() != IAnnotation::eSquare);
     shared_ptr<IDOMBrush> fill = createAppearanceBrush(factory, shape.getInteriorColor());
-    shared_ptr<IDOMBrush> stroke = width > 0 ? createAppearanceBrush(factory, shape.getColor()) : nullptr;
+    shared_ptr<IDOMColor> borderColor = shape.getColor();
+    if (!borderColor && !fill) // Without any colour it is black in pdftoppm, too.
+        borderColor = createDeviceColor(factory, std::array{0.0});
+    shared_ptr<IDOMBrush> stroke = width > 0 ? createAppearanceBrush(factory, borderColor) : nullptr;
     if (stroke && !hasInside) // A border as thick as the whole shape is all that is seen of it.
         fill = std::exchange(stroke, nullptr);
     if (!outline)

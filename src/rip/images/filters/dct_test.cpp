@@ -183,6 +183,34 @@ TEST_F(DCTFilters, samplesAreThoseOfLibjpeg) {
     }
 }
 
+// Each sample is the mean of those that the whole image has there. It makes a small difference that colours are
+// averaged before they are converted, and that blocks reach beyond the image's edge.
+TEST_F(DCTFilters, reducedImagesAreMeansOfTheWholeOnes) {
+    const jpeg_variant variants[] = {{64, 40, 3, 90, false, 0, 1, 1, false}, {203, 77, 3, 90, false, 5, 2, 2, false},
+                                     {203, 77, 3, 90, true, 0, 2, 2, false}, {203, 77, 3, 90, false, 0, 4, 1, false},
+                                     {90, 41, 4, 90, false, 0, 1, 1, false}, {90, 41, 1, 90, true, 0, 1, 1, false}};
+    for (const jpeg_variant& v : variants)
+        for (const int side : {2, 4, 8}) {
+            bytes packed, whole, means;
+            make_jpeg(v, picture(v.width, v.height, v.colours), packed, whole);
+            for (int y = 0; y < v.height; y += side)
+                for (int x = 0; x < v.width; x += side)
+                    for (int c = 0; c < v.colours; ++c) {
+                        int sum = 0;
+                        for (int i = 0; i < side * side; ++i) {
+                            const int row = std::min(y + i / side, v.height - 1);
+                            const int column = std::min(x + i % side, v.width - 1);
+                            sum += whole[static_cast<size_t>((row * v.width + column) * v.colours + c)];
+                        }
+                        means.push_back(static_cast<uint8_t>(sum / (side * side)));
+                    }
+            ps_dict* params = dict({{"Subsample"_n, side}});
+            SCOPED_TRACE(testing::PrintToString(&v - variants) + ", by " + std::to_string(side));
+            expect_near(decoded(packed, params), means, 10);
+            ps_unref(ctx, params);
+        }
+}
+
 // The frame of a small progressive image says that it has 65,535 rows and columns, which would take 13 GB.
 TEST_F(DCTFilters, hugeFramesWithoutDataAreRefused) {
     bytes packed, expected;

@@ -9,6 +9,7 @@
 #include "rip/kernel/losses.h"
 
 #include <algorithm>
+#include <bit>
 #include <optional>
 #include <utility>
 
@@ -20,17 +21,22 @@ struct jpeg_component {
     uint8_t identifier = 0, h = 1, v = 1, table = 0;
     int dc_table = 0, ac_table = 0;
     int predictor = 0;
-    int width = 0, height = 0;         // blocks that the image has
-    int stored_width = 0;              // blocks in whole MCUs
-    std::vector<int16_t> coefficients; // when they are collected
-    std::vector<uint8_t> band;         // samples of one row of MCUs
+    int width = 0, height = 0;             // blocks that the image has
+    int stored_width = 0;                  // blocks in whole MCUs
+    int block_width = 8, block_height = 8; // samples made of a block
+    std::vector<int16_t> coefficients;     // when they are collected
+    std::vector<uint8_t> band;             // samples of one row of MCUs
     const uint8_t* row = nullptr;
     std::vector<uint8_t> wide_row; // of components with fewer samples
+
+    size_t band_stride() const { return static_cast<size_t>(block_width) * static_cast<size_t>(stored_width); }
+    size_t band_size() const { return band_stride() * static_cast<size_t>(block_height * v); }
 };
 
 class dct_decoder final : public row_decoder {
 public:
-    dct_decoder(int colour_transform, bool picky, bool keeps_data) : colour_transform(colour_transform), picky(picky) {
+    dct_decoder(int colour_transform, bool picky, bool keeps_data, int subsample)
+        : colour_transform(colour_transform), picky(picky), subsample(subsample) {
         for (auto& table : quantisation)
             std::ranges::fill(table, 1);
         if (keeps_data)
@@ -273,7 +279,27 @@ private:
         }
         if (blocks > most_baseline_blocks || std::max(width, height) > longest_common_side)
             drop_data();
+        reduce();
     }
+
+    // Brings the image to the size that is asked for. Components that have fewer samples than others keep them as long
+    // as the others have more.
+    void reduce() {
+        for (int* size : {&width, &height, &promised_rows})
+            *size = (*size + subsample - 1) / subsample;
+        const auto samples = [this](int sampling, int most) {
+            int count = block_side();
+            for (; count < 8 && most % (2 * sampling) == 0; sampling *= 2)
+                count *= 2;
+            return count;
+        };
+        for (jpeg_component& c : components) {
+            c.block_width = samples(c.h, most_h);
+            c.block_height = samples(c.v, most_v);
+        }
+    }
+    // The pixels that a block of a component with all samples becomes in each direction.
+    int block_side() const { return 8 / subsample; }
 
     void read_quantisation(std::span<const uint8_t> segment) {
         while (!segment.empty()) {
@@ -364,7 +390,7 @@ private:
             throw "Empty image";
         if (!collects)
             for (jpeg_component& c : components)
-                c.band.resize(size_t{64} * c.v * static_cast<size_t>(c.stored_width));
+                c.band.resize(c.band_size());
         ++scans;
         mcu_x = mcu_y = restarts = 0;
         searched = 0;
@@ -422,7 +448,7 @@ private:
                 mcu_x = 0;
                 ++mcu_y;
                 if (!collects)
-                    band_end = mcu_y * 8 * most_v;
+                    band_end = mcu_y * block_side() * most_v;
                 if (mcu_y == down) {
                     state = at::markers;
                     return true;
@@ -511,11 +537,18 @@ private:
                     const int last = damaged ? 0 : decode_block(*c, block);
                     if (damaged)
                         block[0] = static_cast<int16_t>(c->predictor);
-                    jpeg_inverse_dct(block, last, quantisation[c->table],
-                                     c->band.data() + (size_t{64} * static_cast<size_t>(y * c->stored_width) +
-                                                       size_t{8} * static_cast<size_t>(block_x)),
-                                     size_t{8} * static_cast<size_t>(c->stored_width));
+                    make_samples(*c, block, last, block_x, y);
                 }
+    }
+
+    // Block (x, y) of the band becomes samples.
+    void make_samples(jpeg_component& c, const int16_t* block, int last, int x, int y) {
+        const size_t stride = c.band_stride();
+        uint8_t* to = c.band.data() + static_cast<size_t>(y * c.block_height) * stride + x * c.block_width;
+        if (subsample > 1)
+            jpeg_reduced_dct(block, last, quantisation[c.table], c.block_width, c.block_height, to, stride);
+        else
+            jpeg_inverse_dct(block, last, quantisation[c.table], to, stride);
     }
 
     // The place of the last coefficient in the file's order.
@@ -544,40 +577,38 @@ private:
             state = at::end;
             return true;
         }
-        const int row = band_end / (8 * most_v);
+        const int row = band_end / (block_side() * most_v);
         for (jpeg_component& c : components) {
-            const size_t stride = size_t{8} * static_cast<size_t>(c.stored_width);
-            c.band.resize(stride * 8 * c.v);
-            const int16_t* block = c.coefficients.data() + stride * 8 * static_cast<size_t>(row * c.v);
+            c.band.resize(c.band_size());
+            const int16_t* block = c.coefficients.data() +
+                                   size_t{64} * static_cast<size_t>(c.stored_width) * static_cast<size_t>(row * c.v);
             for (int y = 0; y < c.v; ++y)
                 for (int x = 0; x < c.stored_width; ++x, block += 64)
-                    jpeg_inverse_dct(block, 63, quantisation[c.table],
-                                     c.band.data() + static_cast<size_t>(y) * 8 * stride +
-                                         size_t{8} * static_cast<size_t>(x),
-                                     stride);
+                    make_samples(c, block, 63, x, y);
         }
-        band_end += 8 * most_v;
+        band_end += block_side() * most_v;
         return true;
     }
 
     // ----- rows
 
     void make_row() {
-        const int line = next_line++ % (8 * most_v);
+        const int side = block_side(), line = next_line++ % (side * most_v);
         const size_t count = components.size(), pixels = static_cast<size_t>(width);
         for (jpeg_component& c : components) {
+            const int h = c.h * c.block_width / side, v = c.v * c.block_height / side;
             // Of three rows for four, the second one comes early at the top of a band.
-            const int row_of_band = c.v == 3 && most_v == 4 && line == 1 ? 1 : line * c.v / most_v;
-            c.row = c.band.data() + size_t{8} * static_cast<size_t>(c.stored_width) * static_cast<size_t>(row_of_band);
-            if (c.h == most_h)
+            const int row_of_band = v == 3 && most_v == 4 && line == 1 ? 1 : line * v / most_v;
+            c.row = c.band.data() + c.band_stride() * static_cast<size_t>(row_of_band);
+            if (h == most_h)
                 continue;
             c.wide_row.resize(pixels + 1);
-            if (c.h * 2 == most_h)
+            if (h * 2 == most_h)
                 for (size_t x = 0; x < pixels; x += 2)
                     c.wide_row[x] = c.wide_row[x + 1] = c.row[x / 2];
             else
                 for (size_t x = 0; x < pixels; ++x)
-                    c.wide_row[x] = widened(c.row, x, c.h, static_cast<size_t>(most_h));
+                    c.wide_row[x] = widened(c.row, x, static_cast<size_t>(h), static_cast<size_t>(most_h));
             c.row = c.wide_row.data();
         }
         row.resize(pixels * count);
@@ -630,6 +661,7 @@ private:
     bool has_adobe_marker = false;
     bool names_colours = true; // until a marker has told the colour space
     bool picky;                // refuses what the standards forbid, though it could be read
+    int subsample;             // 1, 2, 4 or 8: so many samples become one, across and down
     bool examines_jfif = true; // until another segment has been passed over
     at state = at::markers;
     bool started = false, progressive = false;
@@ -664,17 +696,21 @@ private:
 } // namespace
 
 ps_value dct_decode_create(rip_context* ctx, ps_value source, ps_value params) {
-    int32_t transform = -1, blend = 0, picky = 0;
+    int32_t transform = -1, blend = 0, picky = 0, subsample = 1;
     for (auto [key, value] : {std::pair{"ColorTransform"_n, &transform}, {"Blend"_n, &blend}, {"Picky"_n, &picky}})
         if (rip_status error = filter_param(ctx, params, key, *value, INT32_MIN, INT32_MAX); failed(error))
             return error;
+    if (rip_status error = filter_param(ctx, params, "Subsample"_n, subsample, 1, 8); failed(error))
+        return error;
     if (picky != 0 && picky != 1) {
         ps_set_errorinfo(ctx, "Picky"_n, ps_value::of_int(picky));
         return rip_status::typecheck;
     }
-    const bool keeps_data = ctx->distiller && ctx->distiller->expect_jpeg_data();
-    return filter_decode_new(ctx, std::make_unique<dct_decoder>(transform, picky, keeps_data), "DCTDecode"_n, 65536,
-                             source, params);
+    const bool keeps_data = subsample == 1 && ctx->distiller && ctx->distiller->expect_jpeg_data();
+    return filter_decode_new(
+        ctx,
+        std::make_unique<dct_decoder>(transform, picky, keeps_data, std::bit_floor(static_cast<uint32_t>(subsample))),
+        "DCTDecode"_n, 65536, source, params);
 }
 
 } // namespace rip

@@ -158,12 +158,17 @@ template<typename T, typename From> [[gnu::always_inline]] inline void load(T& t
 const bool wide = __builtin_cpu_supports("avx2");
 #endif
 
+// The first coefficient is eight times the block's mean.
+uint8_t mean(const int16_t* block, const uint16_t* quantisation) {
+    const uint32_t value = static_cast<uint32_t>(block[0] * quantisation[0]);
+    return clamp((static_cast<int32_t>(value * 4 + 16) >> 5) + 128);
+}
+
 } // namespace
 
 void jpeg_inverse_dct(const int16_t* block, int last, const uint16_t* quantisation, uint8_t* to, size_t stride) {
     if (last == 0) {
-        const uint32_t value = static_cast<uint32_t>(block[0] * quantisation[0]);
-        const uint8_t sample = clamp((static_cast<int32_t>(value * 4 + 16) >> 5) + 128);
+        const uint8_t sample = mean(block, quantisation);
         for (int y = 0; y < 8; ++y)
             std::fill_n(to + static_cast<size_t>(y) * stride, 8, sample);
         return;
@@ -173,6 +178,27 @@ void jpeg_inverse_dct(const int16_t* block, int last, const uint16_t* quantisati
         return inverse_dct_wide(block, quantisation, to, stride);
 #endif
     inverse_dct(block, quantisation, to, stride);
+}
+
+void jpeg_reduced_dct(const int16_t* block, int last, const uint16_t* quantisation, int width, int height, uint8_t* to,
+                      size_t stride) {
+    if (last == 0 || width * height == 1) {
+        const uint8_t sample = mean(block, quantisation);
+        for (int y = 0; y < height; ++y)
+            std::fill_n(to + static_cast<size_t>(y) * stride, width, sample);
+        return;
+    }
+    uint8_t samples[64];
+    jpeg_inverse_dct(block, last, quantisation, samples, 8);
+    const int across = 8 / width, down = 8 / height, count = across * down;
+    for (int y = 0; y < height; ++y, to += stride)
+        for (int x = 0; x < width; ++x) {
+            int sum = count / 2;
+            for (int i = 0; i < down; ++i)
+                for (int j = 0; j < across; ++j)
+                    sum += samples[8 * (y * down + i) + x * across + j];
+            to[x] = static_cast<uint8_t>(sum / count);
+        }
 }
 
 void jpeg_colours(const uint8_t* y, const uint8_t* cb, const uint8_t* cr, const uint8_t* black, size_t pixels,
