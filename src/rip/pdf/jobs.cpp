@@ -401,8 +401,8 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
     state->resources = resources;
     state->parent = nullptr;
     ctx->pdf->cycles = 0;
-    const int64_t length = file_length(ctx, ps_as_file(doc->file));
-    pd_begin_work(ctx, length);
+    const int64_t source_size = ctx->original_size ? ctx->original_size : file_length(ctx, ps_as_file(doc->file));
+    pd_begin_work(ctx, source_size);
     state->flags |= request.flags;
     state->fdf = ps_share(ctx, request.fdf);
     state->user_unit = unit;
@@ -413,7 +413,7 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
         ps_pop_frame(ctx);
         return status;
     }
-    mem_begin_source(ctx, length);
+    mem_begin_source(ctx, source_size);
     ps_pop(ctx, 2);
     return rip_status::again;
 }
