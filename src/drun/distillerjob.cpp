@@ -7,7 +7,9 @@
 #include "controller/edlerror.h"
 #include "controller/values/edltime.h"
 #include "rip/distiller/document/thumbnails.h"
+#include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
+#include "rip/kernel/shortage.h"
 
 namespace DIZ {
 
@@ -174,6 +176,10 @@ private:
                 throwError(errIO);
             if (count == 0)
                 return;
+            m_size += count;
+            rip::rip_context* context = m_engine.getContext();
+            context->work.add_input(uint64_t(count));
+            rip::mem_begin_source(context, m_size);
             if (copy && !copy->completeWrite(block.data(), count))
                 throwError(errWrite);
             send({block.data(), size_t(count)});
@@ -209,6 +215,7 @@ private:
 
     CDistillerRecord m_record;
     CDrunInstance m_engine;
+    int64_t m_size = 0; // So many bytes of the job have been read.
     shared_ptr<DrunVexa::IProgressTick> m_progress;
 };
 

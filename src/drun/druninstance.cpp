@@ -246,11 +246,11 @@ void CDrunInstance::throwIfCutShort() const {
     if (m_interrupted)
         throwError(errAborted, engineErrors[interruptError - firstNamedError].text);
     if (rip::mem_was_excessive(m_context))
-        throwError(errTooMuchWork, "a few bytes unpack without end");
+        throwError(errTooMuchWork, "a few bytes would fill the memory");
     if (rip::mem_was_short(m_context))
         throwError(errOutOfMemory);
     if (m_context->work.is_spent())
-        throwError(errTooMuchWork, "what a page draws repeats without end");
+        throwError(errTooMuchWork, "a page or a program repeats without end");
 }
 
 void CDrunInstance::checkForErrors(bool strict) {

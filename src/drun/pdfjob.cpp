@@ -159,6 +159,7 @@ void CPDFInputJob::open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, c
     if (failed(DrunVexa::registerDOMDevices(m_context)))
         throwError(errUndefined);
 
+    m_context->original_size = settings.originalSize;
     m_resourceLimit = dizGetEnvCount("D_PDF_RESOURCE_LIMIT", 0, defaultResourceLimit);
     m_password = settings.password;
     m_engine.getFiles().setStreamForFile(settings.stream, "in.pdf");

@@ -38,6 +38,7 @@ struct CPDFJobSettings {
     bool remapIdentityFonts = true;
     bool onlyDraws = false;
     bool isDistilled = false;
+    int64_t originalSize = 0; // The file was made from a job of so many bytes, if that is known.
     eRenderingIntent renderingIntent = eIntentRelativeColorimetric;
 };
 

@@ -25,6 +25,13 @@ static uint64_t room_at_first() {
 work_budget::work_budget(uint64_t input_bytes, uint64_t pixels)
     : m_left(room_at_first() + room_for(input_bytes, room_per_byte) + room_for(pixels, room_per_pixel)) {}
 
+uint64_t most_memory_for(uint64_t source_bytes) {
+    // A program may well paint each point of a picture by itself. Hatches and grids of three million equal strokes are
+    // files of some hundred kilobytes.
+    constexpr uint64_t least = uint64_t{768} << 20, for_each_byte = 300;
+    return std::max(least, room_for(source_bytes, for_each_byte));
+}
+
 void work_budget::add_input(uint64_t bytes) {
     if (!is_spent())
         m_left = std::min(m_left, most) + room_for(bytes, room_per_byte);

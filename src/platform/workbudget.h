@@ -53,4 +53,9 @@ private:
     uint64_t m_left;
 };
 
+// Returns how many bytes of memory may be taken for what a document's reader makes of a source of this size. A sound
+// page of a few megabytes needs no more than 100 bytes for each of its own. But a few kilobytes that were compressed
+// well, or a program of one line, can ask for all memory that there is.
+uint64_t most_memory_for(uint64_t source_bytes);
+
 } // namespace platform

@@ -8,8 +8,10 @@
 #include "dom/geometry/domcompactgeometry.h"
 #include "controller/values/points.h"
 
+#include <initializer_list>
 #include <numbers>
 #include <numeric>
+#include <optional>
 #include <vector>
 
 namespace DIZ {
@@ -41,6 +43,11 @@ public:
         }
         if (!(total > 0) || !std::isfinite(total) || !std::isfinite(style.dashOffset))
             m_dashes.clear();
+        if (seen && m_dashes.empty()) {
+            // Miters are what reaches farthest.
+            const double margin = 1 + width * std::max(style.miterLimit, 1.0);
+            m_view = {seen->x - margin, seen->y - margin, seen->width + 2 * margin, seen->height + 2 * margin};
+        }
         if (m_dashes.size() % 2) {
             const auto once = m_dashes;
             m_dashes.insert(m_dashes.end(), once.begin(), once.end());
@@ -177,18 +184,31 @@ private:
         if (m_bevelsMiters && leaving != Point())
             turnInto(leaving, arriving);
         Point last = curve[0];
-        bool first = true;
-        flattenBezier(curve, std::max(0.5 / (1 + m_half), 0.02), [&](const Point& point) {
+        bool first = mayBeSeen({curve[0]});
+        const bool endIsSeen = mayBeSeen({end});
+        const auto matters = [&](const Point part[4]) { return mayBeSeen({part[0], part[1], part[2], part[3]}); };
+        const auto add = [&](const Point& point) {
             Point step = point - last;
             if (first && std::abs(cross(leaving, step)) * m_half > 0.05 * length(step))
                 addPoint(last + leaving * (length(step) / 3), true, gap);
             first = false;
-            if (point == end && std::abs(cross(arriving, step)) * m_half > 0.05 * length(step))
+            if (point == end && endIsSeen && std::abs(cross(arriving, step)) * m_half > 0.05 * length(step))
                 addPoint(end - arriving * (length(step) / 3), true, gap);
             addPoint(point, true, gap);
             last = point;
-        });
+        };
+        flattenBezier(curve, std::max(0.5 / (1 + m_half), 0.02), add, matters);
         addPoint(end, false, gap);
+    }
+    // Tells whether what lies between these points may be seen. An arc that reaches far beyond the page would otherwise
+    // become millions of lines.
+    bool mayBeSeen(std::initializer_list<Point> points) const {
+        if (!m_view)
+            return true;
+        const auto [left, right] = std::ranges::minmax(points, {}, &Point::x);
+        const auto [top, bottom] = std::ranges::minmax(points, {}, &Point::y);
+        return right.x >= m_view->x && left.x <= m_view->x + m_view->width && bottom.y >= m_view->y &&
+               top.y <= m_view->y + m_view->height;
     }
     // Returns the direction of a curve at its start, or with step -1 at its end. It is 0 for a curve without length.
     static Point direction(const Point curve[4], int step) {
@@ -571,7 +591,8 @@ private:
     const eResult m_result;
     double m_half;
     bool m_isBounded = false;
-    Rect m_seen; // Dashes that lie outside may be left out, if the stroke is bounded.
+    Rect m_seen;                // Dashes that lie outside may be left out, if the stroke is bounded.
+    std::optional<Rect> m_view; // Curves without dashes needn't be smooth outside.
     bool m_clipsMiters;
     bool m_bevelsMiters;          // Corners beyond the miter limit are bevelled.
     std::vector<double> m_dashes; // Their number is even, and even entries are drawn.

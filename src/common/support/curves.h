@@ -26,8 +26,9 @@ void quadraticToCubicControlPoints(const Point& start, const Point& control, con
                                    Point& control2);
 
 // Approximates the curve by lines that stray no farther than the tolerance, and calls line(const Point&) with the end
-// of each. Parts of the curve are halved until their control points lie close enough to their chord.
-template<class F> void flattenBezier(const Point curve[4], double tolerance, F&& line) {
+// of each. Parts of the curve are halved until their control points lie close enough to their chord, or until
+// matters(const Point part[4]) is false.
+template<class F, class M> void flattenBezier(const Point curve[4], double tolerance, F&& line, M&& matters) {
     constexpr int maxDepth = 40; // A part that is halved this often is a point.
     Point stack[maxDepth + 1][4];
     int depth = 0;
@@ -43,7 +44,7 @@ template<class F> void flattenBezier(const Point curve[4], double tolerance, F&&
     const double limit = std::max(16 * square(tolerance), getBend(curve) * square(leastPart));
     while (depth >= 0) {
         Point* p = stack[depth];
-        if (!(getBend(p) > limit) || depth == maxDepth) {
+        if (!(getBend(p) > limit) || depth == maxDepth || !matters(p)) {
             line(p[3]);
             --depth;
             continue;
@@ -61,6 +62,9 @@ template<class F> void flattenBezier(const Point curve[4], double tolerance, F&&
         p[1] = bcd;
         p[2] = cd;
     }
+}
+template<class F> void flattenBezier(const Point curve[4], double tolerance, F&& line) {
+    flattenBezier(curve, tolerance, line, [](const Point*) { return true; });
 }
 
 } // namespace DIZ

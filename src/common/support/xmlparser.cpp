@@ -120,7 +120,7 @@ void DizXMLParser::reset() {
     m_failure = nullptr;
     m_stopped = false;
     m_understoodNamespaces = nullptr;
-    m_depth = m_skipDepth = 0;
+    m_memory = m_depth = m_skipDepth = 0;
     m_skipping = false;
     m_currentEntry = nullptr;
     m_compatibility.clear();
@@ -204,7 +204,17 @@ DizXMLParser::Name DizXMLParser::intern(const char* expatName) {
     if (split != text.npos)
         name.namespaceUri = dizInternName(text.substr(0, split));
     m_knownNames.emplace(dizInternName(text)->text, name);
+    constexpr uint64_t perName = 300;
+    countMemory(perName + 2 * text.size());
     return name;
+}
+
+// A few kilobytes of a package can unpack to elements without end.
+void DizXMLParser::countMemory(uint64_t bytes) {
+    constexpr uint64_t perOpenElement = 1500;
+    m_memory += bytes;
+    if (m_memory + m_depth * perOpenElement > m_mostMemory)
+        throwError(errTooMuchWork, "a few bytes would fill the memory");
 }
 
 void DizXMLParser::startElement(const char* name, const char** attributes) {
@@ -214,6 +224,8 @@ void DizXMLParser::startElement(const char* name, const char** attributes) {
         ++m_depth;
         return;
     }
+    constexpr uint64_t perElement = 300;
+    countMemory(perElement);
     const Name element = intern(name);
     processAttributes(element, attributes);
 
@@ -274,6 +286,7 @@ void DizXMLParser::characters(const char* text, int length) {
         m_callDefaultsAlways || !m_currentEntry ? m_defaultCharactersHandler : nullptr;
     if (!own && !general)
         return;
+    countMemory(4 * uint64_t(length));
     CEDLWString wide;
     dizUtf8ToWide(text, size_t(length), wide);
     if (general)
@@ -321,6 +334,9 @@ void DizXMLParser::processAttributes(const Name& element, const char** attribute
             if (!preserved)
                 continue;
         }
+        // Two characters may name a glyph, and four a point.
+        constexpr uint64_t perCharacter = 12;
+        countMemory(perCharacter * std::strlen(next[1]));
         m_attributes.push_back({name.localName, namespaceUri, prefixed, preserved, next[1]});
     }
     m_compatibility.checkContext(m_depth);

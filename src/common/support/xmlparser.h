@@ -6,6 +6,7 @@
 #include "common/support/dizname.h"
 #include "common/support/markupcompatibility.h"
 #include "controller/values/hashtable.h"
+#include "platform/workbudget.h"
 
 #include <exception>
 #include <unordered_map>
@@ -79,6 +80,9 @@ public:
     // When this is set, the defaults are called for every element, before its own functions, and so is the namespace
     // hook.
     bool m_callDefaultsAlways = true;
+    // What is made of the document may take so many bytes of memory, as it is estimated. More is errTooMuchWork.
+    // Whoever reads long documents sets it by their size in the file.
+    uint64_t m_mostMemory = platform::most_memory_for(0);
 
     // The list ends with null. Without a list every namespace is understood. A reset clears it.
     const DizName* m_understoodNamespaces = nullptr;
@@ -125,6 +129,7 @@ private:
     void callStart(const Name& element);
     void callEnd(const Name& element);
     void skipContent();
+    void countMemory(uint64_t bytes);
 
     XML_ParserStruct* m_parser = nullptr;
     std::exception_ptr m_failure; // A client's function threw this. It is thrown again when Expat has returned.
@@ -133,6 +138,7 @@ private:
     // This cache saves locking the process's name table. Its keys point into interned names.
     std::unordered_map<std::string_view, Name> m_knownNames;
 
+    uint64_t m_memory = 0; // The estimate so far.
     uint32_t m_depth = 0;
     bool m_skipping = false;
     uint32_t m_skipDepth = 0; // This is the depth of the element that is being skipped.

@@ -410,6 +410,13 @@ uint64_t CZip::getPartSize(const CEDLString& name) {
     return size;
 }
 
+uint64_t CZip::getStoredPartSize(const CEDLString& name) {
+    uint64_t size = 0;
+    for (const Entry* piece : findPartOrThrow(name))
+        size += piece->storedSize;
+    return size;
+}
+
 bool CZip::partExists(const CEDLString& name, uint32_t& pieceCount) {
     pieceCount = uint32_t(findPart(name).size());
     return pieceCount != 0;

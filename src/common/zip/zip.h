@@ -44,6 +44,8 @@ public:
     virtual shared_ptr<IInputStream> getPartStream(const CEDLString& name) = 0;
     // Returns the uncompressed size that the directory declares.
     virtual uint64_t getPartSize(const CEDLString& name) = 0;
+    // Returns how many bytes it takes in the archive.
+    virtual uint64_t getStoredPartSize(const CEDLString& name) = 0;
 
     // A part that lacks one of its pieces doesn't exist.
     virtual bool partExists(const CEDLString& name, uint32_t& pieceCount) = 0;

@@ -23,6 +23,7 @@ public:
                                                int64_t& uncompressedSize, uint32_t& crc) override;
     shared_ptr<IInputStream> getPartStream(const CEDLString& name) override;
     uint64_t getPartSize(const CEDLString& name) override;
+    uint64_t getStoredPartSize(const CEDLString& name) override;
     bool partExists(const CEDLString& name, uint32_t& pieceCount) override;
     CEDLVector<CEDLString> getPartEntryNames(const CEDLString& name) override;
     CEDLVector<CEDLString> getEntryNames() override;

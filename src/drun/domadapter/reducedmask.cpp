@@ -7,6 +7,7 @@
 #include "controller/streams/edlstream.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domimage.h"
+#include "platform/vectorclones.h"
 #include "rip/graphics/bitrows.h"
 #include "rip/images/downsample.h"
 
@@ -156,7 +157,7 @@ private:
     float* sharesOf(int32_t step) { return m_shares.data() + size_t(step - m_down.groups[m_group]) * m_covered.size(); }
 
     // Finds how much the row covers of each pixel's width. Returns false when that is nothing.
-    bool measure(const uint8_t* row) {
+    VEXA_VECTOR_CLONES bool measure(const uint8_t* row) {
         uint32_t sum = 0;
         for (size_t i = 0; i < m_sumsBefore.size() - 1; ++i) {
             m_sumsBefore[i] = sum;
@@ -252,7 +253,7 @@ public:
         : m_last(~uint64_t(0) << (63 - (maskWidth - 1) % 64)), m_above(size_t(maskWidth + 63) / 64),
           m_seen(m_above.size()) {}
 
-    void take(const std::vector<uint64_t>& row) {
+    VEXA_VECTOR_CLONES void take(const std::vector<uint64_t>& row) {
         bool isSetBefore = false;
         for (size_t i = 0; i < m_above.size(); ++i) {
             const uint64_t set = __builtin_bswap64(row[i]) & (i + 1 == m_above.size() ? m_last : ~uint64_t(0));

@@ -92,13 +92,13 @@ bool CPathConverter::findRectangle(CDOMRectPathGeometryData& rect) const {
 
 void keepForPage(rip::rip_context* ctx, uint64_t bytes) {
     if (!rip::mem_keep(ctx, bytes))
-        throwError(errTooMuchWork, "a few bytes unpack without end");
+        throwError(errTooMuchWork, "a few bytes would fill the memory");
 }
 
 CPath CPathConverter::convert(IEDLClassFactory* factory, const Matrix& transform) {
     if (!m_path)
         throwError(errUndefined);
-    constexpr uint64_t bytesPerMark = 300; // its node, geometry and brush
+    constexpr uint64_t bytesPerMark = 220; // its node, geometry and brush
     keepForPage(m_context, bytesPerMark);
     CPath result;
     const eFillRule rule = m_rule == rip::fill_rule::evenodd ? eFillEvenOdd : eFillNonZero;

@@ -68,7 +68,7 @@ char32_t fillAlphabetGap(char32_t character) {
 
 CDomDvToUnicode::CDomDvToUnicode(std::string_view cmap, bool simpleFont)
     : m_identity(false), m_simpleFont(simpleFont), m_rest(cmap) {
-    for (std::string_view token = nextToken(); !token.empty(); token = nextToken()) {
+    for (std::string_view token = nextToken(); !token.empty() && !isExhausted(); token = nextToken()) {
         // Some writers put in a copy of the Identity-H CMap, whose CIDs are Unicode then, as with its name.
         if (token == "beginbfrange" || token == "begincidrange")
             handleRange(token == "beginbfrange" ? "endbfrange" : "endcidrange");
@@ -171,14 +171,19 @@ bool CDomDvToUnicode::accepts(const CCode& code, const char* function, const cha
     return !m_simpleFont;
 }
 
+// A few ranges that map the same codes again and again, or to long texts, only take time and memory.
+bool CDomDvToUnicode::isExhausted() const {
+    constexpr size_t mostCharacters = 1 << 24;
+    return m_characters >= mostCharacters;
+}
+
 // The first mapping of a code holds, unless it is U+0000: some writers put that in as a placeholder for ligatures.
 void CDomDvToUnicode::addMapping(CCode code, const CEDLU32String& text) {
     constexpr size_t mostMappings = 1 << 17; // A few ranges over long codes would otherwise fill the memory.
-    constexpr size_t mostAttempts = 1 << 24; // Ranges that map the same codes again and again only take time.
     auto& mappings = code.bytes == 1 ? m_oneByteMappings : m_longMappings;
-    if (text.empty() || mappings.size() >= mostMappings || m_attempts == mostAttempts)
+    if (text.empty() || mappings.size() >= mostMappings)
         return;
-    ++m_attempts;
+    m_characters += text.size();
     CEDLU32String& known = mappings[code.value];
     if (known.empty() || known[0] == 0) {
         known = text;
@@ -195,7 +200,8 @@ void CDomDvToUnicode::addDestination(CCode code, std::string_view token) {
 
 void CDomDvToUnicode::handleChars(std::string_view endKeyword) {
     constexpr char function[] = "DrunVexa::CDomDvToUnicode::handleBfChar";
-    for (std::string_view token = nextToken(); !token.empty() && token != endKeyword; token = nextToken()) {
+    for (std::string_view token = nextToken(); !token.empty() && token != endKeyword && !isExhausted();
+         token = nextToken()) {
         const std::optional<CCode> code = parseCode(token);
         const std::string_view destination = nextToken();
         if (destination == endKeyword)
@@ -211,7 +217,8 @@ void CDomDvToUnicode::handleChars(std::string_view endKeyword) {
 
 void CDomDvToUnicode::handleRange(std::string_view endKeyword) {
     constexpr char function[] = "DrunVexa::CDomDvToUnicode::handleBfRange";
-    for (std::string_view token = nextToken(); !token.empty() && token != endKeyword; token = nextToken()) {
+    for (std::string_view token = nextToken(); !token.empty() && token != endKeyword && !isExhausted();
+         token = nextToken()) {
         const std::optional<CCode> start = parseCode(token);
         const std::string_view endToken = nextToken();
         if (endToken == endKeyword)
@@ -239,7 +246,7 @@ void CDomDvToUnicode::handleRange(std::string_view endKeyword) {
                 continue;
             // A range over all codes may lead through the surrogates, or beyond the last character.
             const uint32_t last = std::min<uint32_t>(end->value - start->value, UINT16_MAX);
-            for (uint32_t i = 0; i <= last; ++i, ++text.back())
+            for (uint32_t i = 0; i <= last && !isExhausted(); ++i, ++text.back())
                 if (dizIsScalarValue(text.back()))
                     addMapping({start->value + i, start->bytes}, text);
         }

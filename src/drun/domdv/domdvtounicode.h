@@ -45,12 +45,13 @@ private:
     void handleRange(std::string_view endKeyword);
     // Tells whether codes of this length belong to the font. If they don't, the debug callback hears of it.
     bool accepts(const CCode& code, const char* function, const char* what);
+    bool isExhausted() const;
     void addMapping(CCode code, const CEDLU32String& text);
     void addDestination(CCode code, std::string_view token);
 
     const bool m_identity = true;
     const bool m_simpleFont = false;
-    size_t m_attempts = 0;    // This many mappings were tried.
+    size_t m_characters = 0;  // Mappings to so many characters were tried.
     bool m_singleByte = true; // All codes so far have had one byte.
     // The first mapping of a code counts.
     std::unordered_map<uint32_t, CEDLU32String> m_oneByteMappings, m_longMappings;

@@ -77,7 +77,10 @@ public:
     void setRemapIdentityFonts(bool remap) override { m_settings.remapIdentityFonts = remap; }
     void setOnlyDraws(bool onlyDraws) override { m_settings.onlyDraws = onlyDraws; }
     void setRenderingIntent(eRenderingIntent intent) override { m_settings.renderingIntent = intent; }
-    void setIsDistilled(bool isDistilled) override { m_settings.isDistilled = isDistilled; }
+    void setDistilledFrom(int64_t jobSize) override {
+        m_settings.isDistilled = true;
+        m_settings.originalSize = jobSize;
+    }
     void setInputError(const std::exception_ptr& error) override { m_settings.inputError = error; }
 
 private:

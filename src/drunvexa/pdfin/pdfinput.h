@@ -22,6 +22,7 @@ struct CPDFInputSettings {
     bool remapIdentityFonts = true;
     bool onlyDraws = false;
     bool isDistilled = false;
+    int64_t originalSize = 0;
     // Objects that name no intent get this one.
     DIZ::eRenderingIntent renderingIntent = DIZ::eIntentRelativeColorimetric;
     std::exception_ptr inputError;
@@ -42,8 +43,9 @@ public:
     virtual void setBase35FontReplacement(const CEDLString& baseName, const CEDLString& fontName) = 0;
     virtual void setRemapIdentityFonts(bool remap) = 0;
     virtual void setRenderingIntent(DIZ::eRenderingIntent intent) = 0;
-    // Says that the file was made from a PostScript job. Its JPEG images then look as the job drew them.
-    virtual void setIsDistilled(bool isDistilled) = 0;
+    // Says that the file was made from a PostScript job of so many bytes, or 0 if that isn't known. Its JPEG images
+    // then look as the job drew them, and its pages may ask for no more than such a job.
+    virtual void setDistilledFrom(int64_t jobSize) = 0;
     // If the file was made from a job that failed, the throwInputError of its assembly throws this error.
     virtual void setInputError(const std::exception_ptr& error) = 0;
 

@@ -154,6 +154,7 @@ void CPDFSource::startEngineLocked() {
     job.remapIdentityFonts = m_settings.remapIdentityFonts;
     job.onlyDraws = m_settings.onlyDraws;
     job.isDistilled = m_settings.isDistilled;
+    job.originalSize = m_settings.originalSize;
     job.renderingIntent = m_settings.renderingIntent;
     const shared_ptr<CPDFInputJob> engine = CPDFInputJob::beginPDFInputJob(m_root, m_monitor, job);
     if (!m_catalog)

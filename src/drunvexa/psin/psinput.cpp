@@ -59,17 +59,19 @@ public:
         const shared_ptr<IEDLTempStoreObject> file = m_root->getTempStore()->createTempObject();
         const shared_ptr<IPDFInput> input = IPDFInput::create(m_root, nullptr);
         input->setOnlyDraws(m_onlyDraws);
-        input->setIsDistilled(true);
+        const shared_ptr<IRAInputStream> job = openAgain(stream);
+        input->setDistilledFrom(job ? job->getLength() : 0);
         try {
             createDistiller()->distill(stream, file->createWriter(), m_monitor);
         } catch (const IEDLError& error) {
-            if (error.getErrorCode() != errRIP || isEmpty(*file))
+            const int32_t code = error.getErrorCode();
+            if ((code != errRIP && code != errTooMuchWork && code != errOutOfMemory) || isEmpty(*file))
                 throw;
             input->setInputError(std::current_exception());
         }
         const shared_ptr<IDocumentAssembly> assembly = input->open(shared_ptr<IInputStream>(file->createReader(false)));
-        if (!m_stopsAtUEL && !m_prolog)
-            tellOfMissingPages(dynamicCast<IRAInputStream>(stream), *assembly->getDocument(0));
+        if (job && !m_stopsAtUEL && !m_prolog)
+            tellOfMissingPages(*job, *assembly->getDocument(0));
         return assembly;
     }
     shared_ptr<IDocumentAssembly> open(const CEDLString& path) override {
@@ -83,13 +85,16 @@ public:
 private:
     void setOnlyDraws(bool onlyDraws) override { m_onlyDraws = onlyDraws; }
 
-    void tellOfMissingPages(const shared_ptr<IRAInputStream>& job, IDocument& document) const {
+    // Returns a reader of its own, or null for a job that can be read only once.
+    shared_ptr<IRAInputStream> openAgain(const shared_ptr<IInputStream>& stream) const {
+        const auto job = dynamicCast<IRAInputStream>(stream);
         const shared_ptr<IRAInputStream> file =
             job ? attempt([&] { return cloneRAInputStream(job, m_root.get()); }) : nullptr;
-        if (!file || !file->tryOpen())
-            return;
-        const uint32_t announced = countAnnouncedPages(*file);
-        file->close();
+        return file && file->tryOpen() ? file : nullptr;
+    }
+
+    static void tellOfMissingPages(IRAInputStream& job, IDocument& document) {
+        const uint32_t announced = countAnnouncedPages(job);
         if (announced > 0 && !document.pageExists(announced - 1))
             reportLoss(lossOfLastPages);
     }

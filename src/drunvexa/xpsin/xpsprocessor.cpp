@@ -76,6 +76,7 @@ void CXPSProcessor::processPart(const CXPSInputPart& part, CXPSProcContext& root
     const bool hasAnnotations = part.contentType == xpscontenttype::ownAnnotations;
     m_parser.m_understoodNamespaces =
         (hasAnnotations ? vocabulary.understoodInAnnotations : vocabulary.understoodNamespaces).data();
+    m_parser.m_mostMemory = platform::most_memory_for(part.storedSize);
     m_parser.parse_document(part.stream, part.name);
 }
 

@@ -32,7 +32,7 @@ CEDLString IXPSDocProvider::findContentType(const CEDLString& name) {
 CXPSInputPart IXPSDocProvider::getPart(const CEDLString& name) {
     CXPSInputPart part;
     part.name = name;
-    part.stream = openPart(name, part.size);
+    openPart(part);
     if (!part)
         return part;
     part.contentType = findContentType(name);
@@ -69,8 +69,10 @@ void IXPSDocProvider::throwMissing(EDLErrorCode code, const CEDLString& name) co
 }
 
 IXPSDocProvider::Piece IXPSDocProvider::openPiece(const CEDLString& name, uint32_t) {
-    uint64_t size = 0;
-    return {openPart(name, size), true};
+    CXPSInputPart part;
+    part.name = name;
+    openPart(part);
+    return {part.stream, true};
 }
 
 namespace {
@@ -110,14 +112,15 @@ private:
         m_zip->setReadNotification(m_data.readNotification, m_data.readContext);
     }
 
-    shared_ptr<IInputStream> openPart(const CEDLString& name, uint64_t& size) override {
+    void openPart(CXPSInputPart& part) override {
         openZip();
         // Entries should be named with percent-encoding, but not every writer knows.
-        const CEDLString entry = m_zip->partExists(name) ? name : xpsDecodePercents(name);
+        const CEDLString entry = m_zip->partExists(part.name) ? part.name : xpsDecodePercents(part.name);
         if (!m_zip->partExists(entry))
-            return nullptr;
-        size = m_zip->getPartSize(entry);
-        return m_zip->getPartStream(entry);
+            return;
+        part.size = m_zip->getPartSize(entry);
+        part.storedSize = m_zip->getStoredPartSize(entry);
+        part.stream = m_zip->getPartStream(entry);
     }
 
     Data m_data;
@@ -201,20 +204,21 @@ private:
         return member ? Piece{member->bytes.createStream(m_factory), member->last} : Piece();
     }
 
-    shared_ptr<IInputStream> openPart(const CEDLString& name, uint64_t& size) override {
+    void openPart(CXPSInputPart& part) override {
         CEDLVector<shared_ptr<IInputStream>> pieces;
         const Member* member = nullptr;
         do {
-            member = awaitMember(name, pieces.size());
+            member = awaitMember(part.name, pieces.size());
             if (member) {
                 pieces.push_back(member->bytes.createStream(m_factory));
-                size += member->bytes.entry.size;
+                part.size += member->bytes.entry.size;
+                part.storedSize += member->bytes.entry.storedSize;
             }
         } while (member && !member->last);
         // Where the input has ended too early, the last pieces may be lost.
         if (pieces.empty() || (!member && !m_inputError))
-            return nullptr;
-        return pieces.size() == 1 ? pieces[0] : IInputStream::createComposite(m_factory, pieces);
+            return;
+        part.stream = pieces.size() == 1 ? pieces[0] : IInputStream::createComposite(m_factory, pieces);
     }
 
     IEDLClassFactory* m_factory = nullptr;

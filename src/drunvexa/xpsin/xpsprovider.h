@@ -13,6 +13,7 @@ struct CXPSInputPart {
     CEDLString name;                 // It is spelled as it was asked for.
     shared_ptr<IInputStream> stream; // It is closed, and null if the package has no such part.
     uint64_t size = 0;               // The archive declares this size.
+    uint64_t storedSize = 0;         // The part takes so many bytes in the archive.
     CEDLString contentType;
     eXPSPartType type = ePartUntyped;
 
@@ -56,7 +57,8 @@ protected:
         shared_ptr<IInputStream> stream; // It is null if there is no such piece.
         bool last = true;
     };
-    virtual shared_ptr<IInputStream> openPart(const CEDLString& name, uint64_t& size) = 0;
+    // Sets the stream and the sizes of a part that exists.
+    virtual void openPart(CXPSInputPart& part) = 0;
     // Where the whole part is at hand at once, it is its own only piece.
     virtual Piece openPiece(const CEDLString& name, uint32_t number);
 

@@ -91,7 +91,7 @@ template<int Bytes> struct runs {
                 out[lane] = static_cast<uint8_t>(value(in + lane));
     }
     static void fill(uint8_t* out, int32_t count, uint8_t value) {
-        std::memset(out, value, static_cast<size_t>(count) * Bytes);
+        std::fill_n(out, static_cast<size_t>(count) * Bytes, value); // Some ask without pixels or a place for them.
     }
 
     static plane_values plane(rip_context* ctx, const colour_record& colour, const uint8_t* in, int32_t n, uint8_t* out,

@@ -69,7 +69,7 @@ struct rip_context : ps_object {
 
     // ----- exec stack
     uint32_t frame_count;
-    int32_t until_poll; // The host is polled after this many more procedures.
+    int32_t until_poll; // The host is polled after this many more procedures, of which long ones count as several.
     char* exec_free;    // The next frame goes here.
     exec_segment *exec_segments, *exec_spare;
     ps_value pending_object;      // It is executed first when the loop is entered again.
@@ -107,6 +107,7 @@ struct rip_context : ps_object {
     uint64_t raster_memory; // This is the host's budget for rasters, in bytes.
 
     platform::work_budget work; // This is what the page may still take: see rip_spend.
+    int64_t original_size;      // The host made the PDF file from a job of so many bytes. 0: it is the original.
 
     // ----- clock and random numbers
     int64_t clock_base; // The clock counts milliseconds from here.

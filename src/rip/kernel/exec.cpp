@@ -2,9 +2,11 @@
 // handlers in errordict.
 #include "rip/kernel/exec.h"
 
+#include "rip/kernel/engine.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/names.h"
 #include "rip/kernel/scanner.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 #include "rip/tables.h"
 
@@ -23,7 +25,8 @@ struct exec_segment {
 };
 
 static constexpr size_t segment_size = size_t{64} * 1024;
-static constexpr int procedures_per_poll = 64;
+static constexpr int steps_per_poll = 64;
+static constexpr uint32_t elements_per_step = 4; // in a procedure that is longer than one step
 
 static char* frame_end(cont_frame* frame) { return static_cast<char*>(frame->local()) + frame->local_size; }
 
@@ -159,8 +162,12 @@ static bool procedure_cleanup(cont_frame* frame, cleanup_reason reason) {
 // Asks the host now and then, and delivers what it or another thread wants to interrupt. True: a frame was pushed.
 [[gnu::noinline]] static bool interrupted(rip_context* ctx) {
     if (ctx->until_poll <= 0) {
-        ctx->until_poll = procedures_per_poll;
+        constexpr uint64_t per_step = 20;
+        const int steps = steps_per_poll - std::exchange(ctx->until_poll, steps_per_poll);
         rip_host_poll(ctx);
+        // A program of one line may run for ever.
+        if (failed(rip_spend(ctx, static_cast<uint64_t>(steps) * per_step)))
+            rip_interrupt(ctx, rip_status::timeout);
     }
     cont_frame* top = ctx->exec_top;
     if (ctx->pending_interrupt.load(std::memory_order_relaxed) != rip_status::ok)
@@ -188,6 +195,7 @@ static inline rip_status procedure_start(rip_context* ctx, ps_array* procedure) 
     }
     ps_ref(procedure);
     frame->as<procedure_frame>() = {procedure, procedure->begin(), procedure->end()};
+    ctx->until_poll -= static_cast<int32_t>(procedure->length / elements_per_step);
     if (poll_due(ctx)) [[unlikely]]
         interrupted(ctx);
     return rip_status::again;
@@ -436,8 +444,16 @@ static bool error_catch(rip_context* ctx, rip_status code) {
     return true;
 }
 
+// True for an error that ends the job. A program that goes on after it would fail again and again without end.
+static bool error_is_final(const rip_context* ctx, rip_status code) {
+    return (code == rip_status::timeout && ctx->work.is_spent()) ||
+           (code == rip_status::VMerror && mem_was_excessive(ctx));
+}
+
 // Takes care of anything but ok and again. True: the exec loop goes on.
 [[gnu::noinline]] static bool failure_handle(rip_context* ctx, rip_status& status, ps_value offending) {
+    if (error_is_final(ctx, status) && job_bracket(ctx) && job_abandon(ctx, status))
+        return true;
     while (failed(status) && status < rip_status::input_wait) {
         if (error_catch(ctx, status))
             return true;

@@ -4,6 +4,7 @@
 #include "rip/kernel/memory.h"
 
 #include "platform/memory.h"
+#include "platform/workbudget.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/shortage.h"
 
@@ -599,10 +600,7 @@ void mem_note_refusal(rip_context* ctx) {
 bool mem_was_short(const rip_context* ctx) { return ctx->mem && ctx->mem->was_short; }
 
 void mem_begin_source(rip_context* ctx, int64_t bytes) {
-    // Flate and LZW make up to a thousand bytes of one, and a short mark takes ten times the memory of its text. A map
-    // of three million regular strokes has 250 KB.
-    constexpr uint64_t room_at_first = uint64_t{512} << 20, room_per_byte = 5000;
-    ctx->mem->limit = room_at_first + static_cast<uint64_t>(std::clamp<int64_t>(bytes, 0, INT32_MAX)) * room_per_byte;
+    ctx->mem->limit = platform::most_memory_for(static_cast<uint64_t>(std::max<int64_t>(bytes, 0)));
     ctx->mem->kept = 0;
 }
 void mem_end_source(rip_context* ctx) {

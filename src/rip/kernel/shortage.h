@@ -18,8 +18,8 @@ bool mem_was_short(const rip_context* ctx);
 // ----- more than the source explains
 
 // A few kilobytes that were compressed twice can unpack to gigabytes of operands, paths or marks. What is made of such
-// a source may take only as much memory as this size of it explains; the largest counts no more than the rest of the
-// instance's memory. Blocks that are in use already count, too.
+// a source may take only as much memory as this size of it explains, see platform::most_memory_for. Blocks that are in
+// use already count, too.
 void mem_begin_source(rip_context* ctx, int64_t bytes);
 void mem_end_source(rip_context* ctx);
 // Counts what the host keeps of that source. Returns false when it is too much.

@@ -523,7 +523,7 @@ private:
         int32_t answer = 0;
         RETURN_IF_FAILED(ask<control::raster_page>(answer));
         doc.composited = doc.may_be_transparent && answer;
-        if (!doc.composited && !doc.transparency_devices[2])
+        if (!doc.composited && !doc.transparency_devices)
             return rip_status::ok;
         doc.flags |= pdf_transparent;
         answer = 0;
@@ -602,9 +602,9 @@ private:
 
     rip_status set_up_chain() {
         RETURN_IF_FAILED(pdf_ask_reports(ctx, state));
-        if (!is_page() || !doc.transparency_devices[2])
+        if (!is_page() || !doc.transparency_devices)
             return rip_status::ok;
-        const dev_class& transparency = *doc.transparency_devices[2];
+        const dev_class& transparency = *doc.transparency_devices.compositor;
         if (dev_node* boundary = find_device(ctx, dev_list_boundary))
             return dev_push_before(ctx, transparency, boundary->next);
         RETURN_IF_FAILED(dev_push(ctx, transparency));
@@ -626,10 +626,10 @@ private:
     }
 
     rip_status push_page_devices() {
-        if (doc.transparency_devices[2]) {
-            RETURN_IF_FAILED(dev_push(ctx, *doc.transparency_devices[0]));
+        if (doc.transparency_devices) {
+            RETURN_IF_FAILED(dev_push(ctx, *doc.transparency_devices.front));
             if (dev_node* boundary = find_device(ctx, dev_list_boundary))
-                RETURN_IF_FAILED(dev_push_before(ctx, *doc.transparency_devices[1], boundary));
+                RETURN_IF_FAILED(dev_push_before(ctx, *doc.transparency_devices.in_front_of_list, boundary));
         }
         return pdf_optional_content_begin(ctx, state);
     }

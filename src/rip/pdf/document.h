@@ -85,6 +85,16 @@ struct pdf_page_count {
     bool includes_lost = false; // The kids that can't be read are pages, and keep their numbers.
 };
 
+// An output that keeps transparency itself, as the DOM device and the PDF writer do, has these devices for the reader
+// to put into the chain. For others all three are null.
+struct pdf_transparency_devices {
+    const dev_class* front;            // "@transparencyfront" comes before all others.
+    const dev_class* in_front_of_list; // "@transparencyfront2" comes before the one that records the page, if any does.
+    const dev_class* compositor;       // "@transparency" comes behind that one, or else right behind `front`.
+
+    explicit operator bool() const { return compositor != nullptr; }
+};
+
 struct pdf_document : ps_object { // type_pdf_file
     uint32_t serial;              // No other document of this process has it.
     float version;
@@ -142,8 +152,7 @@ struct pdf_document : ps_object { // type_pdf_file
     bool may_be_transparent;
     // True when the engine's own compositor ("@page") gets the current page's marks.
     bool composited;
-    // These are null unless the output keeps transparency itself, as the DOM device and the PDF writer do.
-    std::array<const dev_class*, 3> transparency_devices;
+    pdf_transparency_devices transparency_devices;
 
     bool encrypted() const { return security.encrypt.is_object(); }
     bool transparent() const { return flags & pdf_transparent; }

@@ -229,14 +229,11 @@ private:
     }
 
     void find_transparency(pdf_document& doc) {
-        static constexpr const char* names[] = {"@transparencyfront", "@transparencyfront2", "@transparency"};
-        std::array<const dev_class*, 3> found{};
-        for (size_t i = 0; i < found.size(); ++i) {
-            found[i] = &dev_find_class(ctx, names[i]);
-            if (found[i]->is("@null"))
-                return;
-        }
-        doc.transparency_devices = found;
+        const pdf_transparency_devices found{&dev_find_class(ctx, "@transparencyfront"),
+                                             &dev_find_class(ctx, "@transparencyfront2"),
+                                             &dev_find_class(ctx, "@transparency")};
+        if (!found.front->is("@null") && !found.in_front_of_list->is("@null") && !found.compositor->is("@null"))
+            doc.transparency_devices = found;
     }
 
     rip_status read_optional_content(pdf_document& doc, ps_value root) {
@@ -404,8 +401,8 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
     state->resources = resources;
     state->parent = nullptr;
     ctx->pdf->cycles = 0;
-    const int64_t length = file_length(ctx, ps_as_file(doc->file));
-    pd_begin_work(ctx, length);
+    const int64_t source_size = ctx->original_size ? ctx->original_size : file_length(ctx, ps_as_file(doc->file));
+    pd_begin_work(ctx, source_size);
     state->flags |= request.flags;
     state->fdf = ps_share(ctx, request.fdf);
     state->user_unit = unit;
@@ -416,7 +413,7 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
         ps_pop_frame(ctx);
         return status;
     }
-    mem_begin_source(ctx, length);
+    mem_begin_source(ctx, source_size);
     ps_pop(ctx, 2);
     return rip_status::again;
 }

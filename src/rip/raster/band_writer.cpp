@@ -9,23 +9,27 @@
 
 namespace rip {
 
+static constexpr uint32_t separation_key(int bits) { return format_depth(bits) | bw_band | bw_separation; }
+static constexpr uint32_t composite_key(int bits) { return format_depth(bits) | bw_band | bw_composite; }
+static constexpr uint32_t composite_cmyk_key(int bits) { return format_depth(bits) | bw_band | bw_composite_cmyk; }
+
 // The first row that fits is taken.
 const bw_depth bw_depth_table[] = {
     // one colorant
-    {0x00801020, bw1_open}, // screened
-    {0x02001020, bw4_open}, // likewise, between 16 levels
-    {0x04001020, bw8_open},
-    {0x08001020, bw16_open},
+    {separation_key(1), bw1_open}, // screened
+    {separation_key(4), bw4_open}, // likewise, between 16 levels
+    {separation_key(8), bw8_open},
+    {separation_key(16), bw16_open},
     // all channels of a colour
-    {0x0C001040, bw32_open}, // 24 bits in the room of 32
-    {0x10001040, bw32_open},
-    {0x10001080, bw32_open}, // CMYK
-    {0x18001040, bw64_open}, // 48 in 64
-    {0x20001040, bw64_open},
-    {0x20001080, bw64_open}, // CMYK
+    {composite_key(24), bw32_open}, // in the room of 32 bits
+    {composite_key(32), bw32_open},
+    {composite_cmyk_key(32), bw32_open},
+    {composite_key(48), bw64_open}, // in the room of 64 bits
+    {composite_key(64), bw64_open},
+    {composite_cmyk_key(64), bw64_open},
     // numbers of colours
-    {0x08001040, bw16_index_open},
-    {0x08001080, bw16_index_open}, // CMYK
+    {composite_key(16), bw16_index_open},
+    {composite_cmyk_key(16), bw16_index_open},
     {},
 };
 

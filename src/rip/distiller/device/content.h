@@ -108,7 +108,8 @@ struct dist_content : dist_parts<dist_content> {
     rip_context* const ctx;
     const dist_content_kind kind;
     rip_matrix to_device, from_device;
-    int point_digits = 4; // Coordinates have this many decimals.
+    int point_digits = 4;    // Coordinates have this many decimals.
+    const bool is_read_back; // The host makes a page model of this page.
 
     std::unique_ptr<dist_spool> data;
     std::string scratch; // Whoever formats an operator may use this buffer.

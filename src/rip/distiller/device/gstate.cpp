@@ -5,6 +5,7 @@
 #include "rip/distiller/text/text.h"
 #include "rip/distiller/writer/serialise.h"
 #include "rip/graphics/gstate.h"
+#include "rip/kernel/shortage.h"
 
 #include <algorithm>
 #include <cmath>
@@ -237,6 +238,9 @@ void dist_clip_sync(dist_content& content) {
 }
 
 rip_status dist_text_mark_begin(dist_content& content, dist_paint paint) {
+    // The page model of a short mark takes some eight times the room of its operators.
+    if (content.is_read_back && !mem_may_take(content.ctx, uint64_t{8} * static_cast<uint64_t>(content.data->size())))
+        return rip_status::VMerror;
     dist_clip_sync(content);
     RETURN_IF_FAILED(dist_extgstate_sync(content, paint));
     return content.state.error;

@@ -10,6 +10,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/halftone.h"
 #include "rip/kernel/file.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 #include "rip/page/page.h"
 
@@ -133,6 +134,9 @@ void begin_next_page(dist_state& state) {
 }
 
 rip_status dist_page_finish(dist_state& state) {
+    constexpr uint64_t memory_per_page = 2000; // A loop can show pages without end.
+    if (!mem_keep(state.ctx, memory_per_page))
+        return rip_status::VMerror;
     // After `copypage` the marks stay for the next page.
     const bool marks_stay = state.ctx->gs->page_device->pd_flags & PD_COPYPAGE_OUTPUT;
     dist_object& stream = dist_obj_new_stream(state);

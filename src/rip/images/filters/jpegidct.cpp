@@ -182,7 +182,11 @@ void jpeg_inverse_dct(const int16_t* block, int last, const uint16_t* quantisati
 
 void jpeg_reduced_dct(const int16_t* block, int last, const uint16_t* quantisation, int width, int height, uint8_t* to,
                       size_t stride) {
-    if (last == 0 || width * height == 1) {
+    if (width * height == 1) {
+        *to = mean(block, quantisation);
+        return;
+    }
+    if (last == 0) {
         const uint8_t sample = mean(block, quantisation);
         for (int y = 0; y < height; ++y)
             std::fill_n(to + static_cast<size_t>(y) * stride, width, sample);

@@ -64,6 +64,7 @@ private:
         return write(ctx, spool);
     }
     rip_status write(rip_context* ctx, ps_file* file) {
+        RETURN_IF_FAILED(rip_spend(ctx, bytes.size() * 3 * platform::work_budget::per_byte)); // It may have no end.
         const rip_status status = ps_file_write(ctx, file, bytes.data(), static_cast<int64_t>(bytes.size()));
         bytes.clear();
         return status;
