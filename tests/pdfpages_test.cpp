@@ -3119,7 +3119,7 @@ TEST_F(PdfPages, aFewBytesThatUnpackWithoutEndCostOnlyTheirPage) {
         const char* what;
         std::string contents;
     } cases[] = {
-        {"operands", twice("1 ", 150)},
+        {"operands", twice("1 ", 250)},
         {"marks", twice("0 0 m 9 9 l S ", 30)},
         {"nested filters", stream("/Filter [/AHx /RL /RL /RL /RL /RL /RL /RL /RL]", "8181>")},
     };
