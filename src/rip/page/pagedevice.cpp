@@ -465,11 +465,11 @@ rip_status merge_request(rip_context* ctx, ps_object* argument) {
     // A job can't leave the distiller: the file that it is writing would be lost.
     if (!(ps_dict_get(request, "OutputDevice"_n) == ps_no_value) && !ctx->distiller)
         RETURN_IF_FAILED(pd_install_device(ctx, request));
-    ps_dict* dict = page_dict_copy(ctx, gs->page_dict);
-    if (!dict)
+    ps_owner copy = page_dict_copy(ctx, gs->page_dict);
+    if (!copy)
         return rip_status::VMerror;
-    ps_unref(ctx, gs->page_dict);
-    gs->page_dict = dict;
+    ps_replace(ctx, gs->page_dict, std::move(copy));
+    ps_dict* dict = gs->page_dict;
     page_params* page = gs->page_device = page_params_of(dict);
 
     const auto has = [request](ps_value key) { return !(ps_dict_get(request, key) == ps_no_value); };
