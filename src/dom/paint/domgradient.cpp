@@ -481,7 +481,7 @@ public:
         limitTile(place.y, place.height, start.y, period / std::abs(downColumn));
         const Rect tile{0, 0, place.width, place.height};
         // A sheared gradient runs askew to its stripes. The same colours lie along this axis, which is square to them.
-        // It is mirrored, since a widespread reader then loses less of the ends of fine stripes.
+        // It is mirrored, since MuPDF 1.21 then loses less of the ends of fine stripes.
         const double square = alongRow * alongRow + downColumn * downColumn;
         const Matrix axisToTile{alongRow / square,  downColumn / square, downColumn / square,
                                 -alongRow / square, start.x - place.x,   start.y - place.y};
