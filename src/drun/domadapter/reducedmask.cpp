@@ -36,6 +36,17 @@ bool readMaskRow(IImageFrame& mask, const IDOMImage& source, std::vector<uint64_
     return countReportedLosses(lossImageInPart) == before;
 }
 
+// Gives `take` one row after another, until it returns false, and tells it whether a row is like the one before. In
+// masks much finer than the pixels most are.
+template<class F> void forEachMaskRow(IImageFrame& mask, const IDOMImage& source, F&& take) {
+    std::vector<uint64_t> row(mask.getRowBytes() / 8 + 2), rowBefore(row.size());
+    for (uint32_t y = 0; y < mask.getHeight() && readMaskRow(mask, source, row); ++y) {
+        if (!take(row, y > 0 && row == rowBefore))
+            return;
+        std::swap(row, rowBefore);
+    }
+}
+
 shared_ptr<IDOMImage> makeMask(IEDLClassFactory* factory, const std::vector<uint8_t>& bits, uint32_t width,
                                uint32_t height) {
     return IDOMPDFImage::create(
@@ -132,14 +143,15 @@ public:
     }
 
     // Takes the rows one after another, each with a spare byte behind it.
-    void take(const uint8_t* row) {
+    void take(const uint8_t* row, bool isRepeated) {
         const double from = std::max(m_down.scale * m_rowsTaken + m_down.start, 0.0);
         const double to = std::min(m_down.scale * ++m_rowsTaken + m_down.start, double(m_down.count()));
-        const bool isEmpty = !measure(row);
+        if (!isRepeated)
+            m_isRowEmpty = !measure(row);
         for (auto step = int32_t(from); step < to; ++step) {
             while (step >= m_down.groups[m_group + 1])
                 choosePixels();
-            if (isEmpty)
+            if (m_isRowEmpty)
                 continue;
             const auto part = float(std::min(to, step + 1.0) - std::max<double>(from, step));
             float* shares = sharesOf(step);
@@ -243,7 +255,7 @@ private:
     std::vector<uint8_t> m_bits;
     int32_t m_rowsTaken = 0;
     size_t m_group = 0; // the row of written pixels at hand
-    bool m_hasShares = false;
+    bool m_isRowEmpty = true, m_hasShares = false;
 };
 
 // Counts the dots of a mask, or the holes if these are more. A mark counts once for each place at which it begins.
@@ -253,17 +265,11 @@ public:
         : m_last(~uint64_t(0) << (63 - (maskWidth - 1) % 64)), m_above(size_t(maskWidth + 63) / 64),
           m_seen(m_above.size()) {}
 
-    VEXA_VECTOR_CLONES void take(const std::vector<uint64_t>& row) {
-        bool isSetBefore = false;
-        for (size_t i = 0; i < m_above.size(); ++i) {
-            const uint64_t set = __builtin_bswap64(row[i]) & (i + 1 == m_above.size() ? m_last : ~uint64_t(0));
-            const uint64_t before = set >> 1 | uint64_t(isSetBefore) << 63, above = m_above[i];
-            m_dots += uint64_t(std::popcount(set & ~before & ~above));
-            m_holes += uint64_t(std::popcount(~set & before & above));
-            isSetBefore = set & 1;
-            m_above[i] = set;
-            m_seen[i] |= set;
-        }
+    void take(const std::vector<uint64_t>& row, bool isRepeated) {
+        if (!isRepeated)
+            count(row);
+        else if (m_rows % blockSide == 0)
+            m_seen = m_above;
         if (++m_rows % blockSide == 0)
             addBlocks();
     }
@@ -275,6 +281,19 @@ public:
 
 private:
     static constexpr int32_t blockSide = 8;
+
+    VEXA_VECTOR_CLONES void count(const std::vector<uint64_t>& row) {
+        bool isSetBefore = false;
+        for (size_t i = 0; i < m_above.size(); ++i) {
+            const uint64_t set = __builtin_bswap64(row[i]) & (i + 1 == m_above.size() ? m_last : ~uint64_t(0));
+            const uint64_t before = set >> 1 | uint64_t(isSetBefore) << 63, above = m_above[i];
+            m_dots += uint64_t(std::popcount(set & ~before & ~above));
+            m_holes += uint64_t(std::popcount(~set & before & above));
+            isSetBefore = set & 1;
+            m_above[i] = set;
+            m_seen[i] |= set;
+        }
+    }
     void addBlocks() {
         for (uint64_t& seen : m_seen)
             for (; seen; seen >>= blockSide)
@@ -299,21 +318,20 @@ bool isFineScreen(IImageFrame& mask, const IDOMImage& source, double pixelsInSam
     CLossReport losses; // The mask is read again, and they are told then.
     const CLossScope scope(&losses);
     CDotCounter dots(int32_t(mask.getWidth()));
-    std::vector<uint64_t> row(mask.getRowBytes() / 8 + 2);
-    for (uint32_t y = 0; y < mask.getHeight() && readMaskRow(mask, source, row); ++y) {
-        dots.take(row);
-        if (dots.getBlocks() > blocksToJudge && dots.getDensity() < hopeless * density)
-            return false;
-    }
+    forEachMaskRow(mask, source, [&](const std::vector<uint64_t>& row, bool isRepeated) {
+        dots.take(row, isRepeated);
+        return dots.getBlocks() <= blocksToJudge || dots.getDensity() >= hopeless * density;
+    });
     return dots.getDensity() >= density;
 }
 
 shared_ptr<IDOMImage> fitMaskToPixels(IEDLClassFactory* factory, IImageFrame& mask, const IDOMImage& source,
                                       const CMaskAxis& across, const CMaskAxis& down, int32_t painted, bool isScreen) {
     CPixelShares shares(across, down, painted, int32_t(mask.getWidth()), isScreen);
-    std::vector<uint64_t> row(mask.getRowBytes() / 8 + 2);
-    for (uint32_t y = 0; y < mask.getHeight() && readMaskRow(mask, source, row); ++y)
-        shares.take(reinterpret_cast<const uint8_t*>(row.data()));
+    forEachMaskRow(mask, source, [&](const std::vector<uint64_t>& row, bool isRepeated) {
+        shares.take(reinterpret_cast<const uint8_t*>(row.data()), isRepeated);
+        return true;
+    });
     return makeMask(factory, shares.finish(), uint32_t(across.pixels), uint32_t(down.pixels));
 }
 
