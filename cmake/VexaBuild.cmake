@@ -83,14 +83,14 @@ endif()
 # preprocessed text stands for their precompiled header.
 if(VEXA_PCH)
   vexa_pch_target(vexa_rip_pch ${standard_headers} <optional> <span> <rip/kernel/context.h> <rip/kernel/memory.h>)
-  file(GLOB kernel_headers "${PROJECT_SOURCE_DIR}/src/rip/kernel/*.h" "${PROJECT_SOURCE_DIR}/src/rip/kernel/names/*.inc")
   set(header "${PROJECT_BINARY_DIR}/CMakeFiles/vexa_rip_pch.dir/cmake_pch.hxx")
   file(REMOVE "${header}.gch.sum")
   add_custom_command(
     OUTPUT "${header}.gch.sum"
-    COMMAND "${CMAKE_CXX_COMPILER}" -std=c++20 -w -E -P -I. -x c++ "${header}" -o "${header}.gch.sum"
-    WORKING_DIRECTORY "${PROJECT_SOURCE_DIR}/src"
-    DEPENDS ${kernel_headers}
+    COMMAND "${CMAKE_CXX_COMPILER}" -std=c++20 -w -E -P "-I${PROJECT_SOURCE_DIR}/src"
+      "-fmacro-prefix-map=${PROJECT_SOURCE_DIR}=." -MD -MF "${header}.gch.sum.d" -MT "${header}.gch.sum"
+      -x c++ "${header}" -o "${header}.gch.sum"
+    DEPFILE "${header}.gch.sum.d"
     VERBATIM)
   target_sources(vexa_rip_pch PRIVATE "${header}.gch.sum")
 endif()

@@ -1239,30 +1239,54 @@ TEST_F(BandPages, PatchesWithEdgesBetweenPixelsHaveStraightEdges) {
     EXPECT_EQ(std::ranges::mismatch(found, expected).in1 - found.begin(), std::ssize(found));
 }
 
-// On an anti-aliased page a smooth gradient needs one colour for each output pixel, but the edge between two colours
-// needs all its samples.
-TEST_F(BandPages, RadialShadingsOnAntiAliasedPages) {
-    const auto draw = [this](const std::string& function, const char* options) {
-        return page("filebandseparationaa", options,
-                    "<< /DitherBlends false >> setuserparams /Pattern setcolorspace << /PatternType 2 /Shading "
-                    "<< /ShadingType 3 /ColorSpace /DeviceGray /Coords [0 0 0 0 0 400] /Extend [true true] /Function " +
-                        function + " >> >> matrix makepattern setcolor clippath fill");
+// On an anti-aliased page a smooth gradient needs one colour for each output pixel, but edges need all its samples:
+// those between two colours, and those of gradients that aren't extended.
+TEST_F(BandPages, GradientsOnAntiAliasedPages) {
+    const auto radial = [](double x, double y) { return std::hypot(x, y) / 400; };
+    const auto axial = [](double x, double y) { return (0.8 * x + 0.6 * y - 20) / 160; };
+    const auto ramp = [](double part) { return std::clamp(part, 0.0, 1.0); };
+    const auto jump = [](double part) { return part < 0.25125 ? 0.0 : 1.0; };
+    const std::string ramp_text = "<< /FunctionType 2 /Domain [0 1] /N 1 >>",
+                      jump_text = "<< /FunctionType 3 /Domain [0 1] /Bounds [0.25125] /Encode [0 0 1 1] /Functions [" +
+                                  ramp_text + " " + ramp_text + "] >>",
+                      radial_text = "/ShadingType 3 /Coords [0 0 0 0 0 400] ",
+                      axial_text = "/ShadingType 2 /Coords [16 12 144 108] ";
+    const struct {
+        std::string shading, function;
+        double (*part)(double x, double y);
+        double (*level)(double part);
+        bool extended;
+    } cases[] = {
+        {radial_text, ramp_text, radial, ramp, true}, {radial_text, jump_text, radial, jump, true},
+        {axial_text, ramp_text, axial, ramp, true},   {axial_text, ramp_text, axial, ramp, false},
+        {axial_text, jump_text, axial, jump, true},
     };
-    const std::string ramp = "<< /FunctionType 2 /Domain [0 1] /N 1 >>";
-    const std::string ring = "<< /FunctionType 3 /Domain [0 1] /Bounds [0.25125] /Encode [0 0 1 1] /Functions [" +
-                             ramp + " " + ramp + "] >>"; // It turns from black to white 100.5 pixels from the corner.
-    for (const char* options : {";aafactor=4", ";aafactor=4;bandsize=9600"}) {
-        const Pixels smooth = draw(ramp, options), edge = draw(ring, options);
-        for (const int x : {2, 60, 100, 149})
-            for (const int y : {0, 75, 210}) { // from the bottom
-                const auto at = static_cast<size_t>((height - 1 - y) * width + x);
-                EXPECT_NEAR(smooth[at], std::hypot(x + 0.5, y + 0.5) / 400 * 255, 1) << x << ", " << y << options;
+    for (const auto& c : cases)
+        for (const char* options : {";aafactor=4", ";aafactor=4;bandsize=9600"}) {
+            const std::string shading = c.shading + (c.extended ? "/Extend [true true] /Function " : "/Function ");
+            const Pixels pixels =
+                page("filebandseparationaa", options,
+                     "<< /DitherBlends false >> setuserparams /Pattern setcolorspace << /PatternType 2 "
+                     "/Shading << /ColorSpace /DeviceGray " +
+                         shading + c.function + " >> >> matrix makepattern setcolor clippath fill");
+            for (size_t i = 0; i < pixels.size(); ++i) {
+                const auto x = static_cast<double>(i % width), y = static_cast<double>(height - 1 - i / width);
+                double sum = 0, least = 1, most = 0;
+                for (int sample = 0; sample < 16; ++sample) {
+                    const double middle = c.part(x + (sample % 4 + 0.5) / 4, y + (sample / 4 + 0.5) / 4);
+                    constexpr double step = 0.0005; // The ramp is about as fine as this.
+                    for (const double part : {middle - step, middle, middle + step}) {
+                        const double level = c.extended || (part >= 0 && part <= 1) ? c.level(part) : 1;
+                        sum += part == middle ? level / 16 : 0;
+                        least = std::min(least, level);
+                        most = std::max(most, level);
+                    }
+                }
+                const double rounding = most - least > 0.1 ? 65 : 1.5; // Samples may fall on either side of an edge.
+                ASSERT_NEAR(pixels[i], sum * 255, rounding)
+                    << shading << c.function << options << " " << x << ", " << y;
             }
-        const uint8_t* const lowest = &edge[static_cast<size_t>((height - 1) * width)];
-        EXPECT_EQ(lowest[99], 0);
-        EXPECT_NEAR(lowest[100], 127, 32);
-        EXPECT_EQ(lowest[101], 255);
-    }
+        }
 }
 
 // Output pixels whose samples hardly differ share a colour. Where the function jumps, and at the end of its domain,

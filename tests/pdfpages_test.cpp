@@ -1410,24 +1410,36 @@ TEST_F(PdfPages, theThinnestLinesOfAFineMaskStay) {
     EXPECT_TRUE(pixels == renderDirectly(objects));
 }
 
-// Every fourth sample of the mask is set, and of the rows, too. A smoothed pixel has eight of them in each direction,
-// and any other four.
+// A smoothed pixel has eight samples of the mask in each direction, and any other four.
 TEST_F(PdfPages, aScreenInAFineMaskKeepsItsTone) {
-    std::string rows;
-    for (int row = 0; row < 160; ++row)
-        for (int byte = 0; byte < 160; ++byte)
-            rows += row % 4 ? "00" : "88";
-    const std::string screen = image(1280, 160, "/ImageMask true /BitsPerComponent 1 /Decode [1 0]", rows);
-    for (const Objects& objects : {Objects{screen}, {image(1, 1, gray + "/Mask 7 0 R", "00"), screen}}) {
-        const auto content = open(PdfText(onePage(overPage + "/A Do", objects)).withTable())->getPage(0)->getContent();
-        const auto frame = renderer->renderAntiAliased(content, 144, 3)->getImageFrame(root.get());
-        std::vector<uint8_t> row(frame->getRowBytes());
-        for (uint32_t y = 0; y < frame->getHeight(); ++y) {
-            frame->readScanLine(row.data(), row.size());
-            ASSERT_EQ(std::ranges::count(row, 239), std::ssize(row)) << y;
+    const struct {
+        const char* rows[4]; // They are repeated, and so are the eight samples of each.
+        double tone;
+        uint8_t smoothed;
+    } screens[] = {
+        {{"88", "00", "00", "00"}, 1.0 / 16, 239},
+        {{"66", "66", "66", "66"}, 1.0 / 2, 127},
+        {{"00", "FF", "FF", "00"}, 1.0 / 2, 127},
+    };
+    for (const auto& given : screens) {
+        std::string rows;
+        for (int row = 0; row < 160; ++row)
+            for (int byte = 0; byte < 160; ++byte)
+                rows += given.rows[row % 4];
+        const std::string screen = image(1280, 160, "/ImageMask true /BitsPerComponent 1 /Decode [1 0]", rows);
+        for (const Objects& objects : {Objects{screen}, {image(1, 1, gray + "/Mask 7 0 R", "00"), screen}}) {
+            const Objects page = onePage(overPage + "/A Do", objects);
+            const auto content = open(PdfText(page).withTable())->getPage(0)->getContent();
+            const auto frame = renderer->renderAntiAliased(content, 144, 3)->getImageFrame(root.get());
+            std::vector<uint8_t> row(frame->getRowBytes());
+            for (uint32_t y = 0; y < frame->getHeight(); ++y) {
+                frame->readScanLine(row.data(), row.size());
+                ASSERT_EQ(std::ranges::count(row, given.smoothed), std::ssize(row)) << given.rows[1] << ' ' << y;
+            }
+            const std::vector<uint8_t> pixels = render(page);
+            EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / double(pixels.size()), given.tone, 0.01)
+                << given.rows[1];
         }
-        const std::vector<uint8_t> pixels = render(onePage(overPage + "/A Do", objects));
-        EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / double(pixels.size()), 1.0 / 16, 0.01);
     }
 }
 

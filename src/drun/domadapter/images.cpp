@@ -283,8 +283,8 @@ private:
         const shared_ptr<IDOMImage> fitting = keptImage(
             page, *source,
             [&]() -> shared_ptr<IDOMImage> {
-                const bool isScreen = isFineScreen(*openFrame(page, source), *source,
-                                                   std::abs(acrossScale * downScale) / (painted * painted));
+                const bool isScreen = isFineScreen(*openFrame(page, source), *source, std::abs(acrossScale) / painted,
+                                                   std::abs(downScale) / painted);
                 if (painted == 1 && !isScreen) // Text would lose its shape.
                     return nullptr;
                 return domadapter::fitMaskToPixels(page.factory, *openFrame(page, source), *source, across, down,

@@ -258,40 +258,67 @@ private:
     bool m_isRowEmpty = true, m_hasShares = false;
 };
 
-// Counts the dots of a mask, or the holes if these are more. A mark counts once for each place at which it begins.
-class CDotCounter {
+// Finds out how close the marks of a mask stand. It counts the dots, or the holes if these are more, and the lines that
+// are met along the rows and along the columns. A mark counts once for each place at which it begins.
+class CScreenMeter {
 public:
-    explicit CDotCounter(int32_t maskWidth)
+    explicit CScreenMeter(int32_t maskWidth)
         : m_last(~uint64_t(0) << (63 - (maskWidth - 1) % 64)), m_above(size_t(maskWidth + 63) / 64),
-          m_seen(m_above.size()) {}
+          m_seen(m_above.size()), m_seenInStrips(m_above.size()) {}
 
     void take(const std::vector<uint64_t>& row, bool isRepeated) {
-        if (!isRepeated)
+        if (!isRepeated || m_rows % blockSide == 0) // Each block sees its rows anew.
             count(row);
-        else if (m_rows % blockSide == 0)
-            m_seen = m_above;
+        m_acrossRows.lines += m_inRow.lines;
+        m_acrossRows.strips += m_inRow.strips;
         if (++m_rows % blockSide == 0)
             addBlocks();
+        if (m_rows % stripLength == 0)
+            std::ranges::fill(m_seenInStrips, 0);
     }
-    // Tells how many there are for each sample of the places that have any.
-    double getDensity() const {
-        return m_blocks ? double(std::max(m_dots, m_holes)) / double(m_blocks * blockSide * blockSide) : 0;
+    // Tells whether they stand at least `part` as close as those of a screen that the pixels can't show mark by mark. A
+    // sample has this part of a pixel's width and height.
+    bool isScreen(double width, double height, double part) const {
+        // Letters of a few pixels come up to three quarters of a mark for each pixel. Slanted edges have a mark at each
+        // step, which is more than one for each pixel where these are large, but the cells of screens have at most 500
+        // samples.
+        constexpr double enoughDots = 0.9, fewestDots = 1.0 / 500;
+        const auto dots = double(std::max(m_dots, m_holes));
+        return dots > part * std::max(enoughDots * width * height, fewestDots) * double(getSamples()) ||
+               m_acrossRows.isScreen(width, part) || m_downColumns.isScreen(height, part);
     }
-    uint64_t getBlocks() const { return m_blocks; }
+    // The samples of the places that have any marks.
+    uint64_t getSamples() const { return m_blocks * blockSide * blockSide; }
 
 private:
-    static constexpr int32_t blockSide = 8;
+    static constexpr int32_t blockSide = 8, stripLength = 64;
+    struct CLines {
+        uint64_t lines = 0, strips = 0; // A strip has 64 samples of a row or a column, of which some are set.
+
+        bool isScreen(double scale, double part) const {
+            // Pixels show lines that are two of them apart. Text has at most one line for two pixels, even at the
+            // resolution of a screen. A strip with a single line doesn't tell how far away the next one is.
+            constexpr double enough = 0.6, fewest = 2.0 / stripLength;
+            return double(lines) > part * std::max(enough * scale, fewest) * double(strips * stripLength);
+        }
+    };
 
     VEXA_VECTOR_CLONES void count(const std::vector<uint64_t>& row) {
         bool isSetBefore = false;
+        m_inRow = {};
         for (size_t i = 0; i < m_above.size(); ++i) {
             const uint64_t set = __builtin_bswap64(row[i]) & (i + 1 == m_above.size() ? m_last : ~uint64_t(0));
             const uint64_t before = set >> 1 | uint64_t(isSetBefore) << 63, above = m_above[i];
             m_dots += uint64_t(std::popcount(set & ~before & ~above));
             m_holes += uint64_t(std::popcount(~set & before & above));
+            m_inRow.lines += uint64_t(std::popcount(set & ~before));
+            m_inRow.strips += set != 0;
+            m_downColumns.lines += uint64_t(std::popcount(set & ~above));
+            m_downColumns.strips += uint64_t(std::popcount(set & ~m_seenInStrips[i]));
             isSetBefore = set & 1;
             m_above[i] = set;
             m_seen[i] |= set;
+            m_seenInStrips[i] |= set;
         }
     }
     void addBlocks() {
@@ -301,28 +328,25 @@ private:
     }
 
     const uint64_t m_last; // These samples of the last 64 are the mask's.
-    std::vector<uint64_t> m_above, m_seen;
+    std::vector<uint64_t> m_above, m_seen, m_seenInStrips;
+    CLines m_inRow, m_acrossRows, m_downColumns;    // The first is what the last row has.
     uint64_t m_dots = 0, m_holes = 0, m_blocks = 0; // Each block has 8 by 8 samples, of which some are set.
     int32_t m_rows = 0;
 };
 
 } // namespace
 
-bool isFineScreen(IImageFrame& mask, const IDOMImage& source, double pixelsInSample) {
-    // Letters of a few pixels come up to three quarters of a mark for each pixel. Slanted edges have a mark at each
-    // step, which is more than one for each pixel where these are large, but the cells of screens have at most 500
-    // samples.
-    constexpr double enough = 0.9, hopeless = 0.5, fewest = 1.0 / 500;
-    const double density = std::max(enough * pixelsInSample, fewest);
-    constexpr uint64_t blocksToJudge = 4096;
+bool isFineScreen(IImageFrame& mask, const IDOMImage& source, double sampleWidth, double sampleHeight) {
+    constexpr double hopeless = 0.5;
+    constexpr uint64_t samplesToJudge = 1 << 18;
     CLossReport losses; // The mask is read again, and they are told then.
     const CLossScope scope(&losses);
-    CDotCounter dots(int32_t(mask.getWidth()));
+    CScreenMeter marks(int32_t(mask.getWidth()));
     forEachMaskRow(mask, source, [&](const std::vector<uint64_t>& row, bool isRepeated) {
-        dots.take(row, isRepeated);
-        return dots.getBlocks() <= blocksToJudge || dots.getDensity() >= hopeless * density;
+        marks.take(row, isRepeated);
+        return marks.getSamples() <= samplesToJudge || marks.isScreen(sampleWidth, sampleHeight, hopeless);
     });
-    return dots.getDensity() >= density;
+    return marks.isScreen(sampleWidth, sampleHeight, 1);
 }
 
 shared_ptr<IDOMImage> fitMaskToPixels(IEDLClassFactory* factory, IImageFrame& mask, const IDOMImage& source,

@@ -32,9 +32,9 @@ struct CMaskAxis {
     static CMaskAxis of(double scale, double origin, int32_t samples);
 };
 
-// Tells whether the mask is a screen whose dots stand about as close as the pixels, or closer. Each of its samples
-// covers this part of a pixel.
-bool isFineScreen(IImageFrame& mask, const IDOMImage& source, double pixelsInSample);
+// Tells whether the mask is a screen whose dots or lines stand about as close as the pixels, or closer. The size of its
+// samples is given in pixels.
+bool isFineScreen(IImageFrame& mask, const IDOMImage& source, double sampleWidth, double sampleHeight);
 
 // Brings a mask that is finer than the device's pixels to these. Each written pixel, which is the mean of `painted` by
 // `painted` ones, shows as much as the mask covers of it. In a screen, the neighbours of a pixel make up for what it

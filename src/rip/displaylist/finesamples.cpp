@@ -47,26 +47,13 @@ const uint8_t* fine_samples::take(const uint8_t* samples) {
     const int32_t at = next_row++;
     if (image_row_edge(at, step, origin) == image_row_edge(at + 1, step, origin))
         return nullptr;
-    const auto pick = [&](auto bytes) {
+    with_pixel_size(pixel_bytes, [&](auto bytes) {
         uint8_t* to = row.data();
         for (const int32_t sample : shown) {
             std::memcpy(to, samples + static_cast<size_t>(sample) * bytes, bytes);
             to += bytes;
         }
-    };
-    switch (pixel_bytes) {
-    case 1:
-        pick(std::integral_constant<size_t, 1>());
-        break;
-    case 3:
-        pick(std::integral_constant<size_t, 3>());
-        break;
-    case 4:
-        pick(std::integral_constant<size_t, 4>());
-        break;
-    default:
-        pick(pixel_bytes);
-    }
+    });
     return row.data();
 }
 

@@ -14,6 +14,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <type_traits>
 
 namespace rip {
 
@@ -157,6 +158,20 @@ inline uint32_t image_sample(const uint8_t* data, size_t index, int32_t bits) {
         const size_t bit = index * static_cast<size_t>(bits);
         return static_cast<uint32_t>(data[bit / 8] >> (8 - bits - static_cast<int32_t>(bit % 8)) & ((1 << bits) - 1));
     }
+    }
+}
+
+// Calls use(bytes) with the size of a pixel, as a constant for the usual ones, so that copying one takes no call.
+template<class Use> void with_pixel_size(size_t bytes, Use&& use) {
+    switch (bytes) {
+    case 1:
+        return use(std::integral_constant<size_t, 1>());
+    case 3:
+        return use(std::integral_constant<size_t, 3>());
+    case 4:
+        return use(std::integral_constant<size_t, 4>());
+    default:
+        return use(bytes);
     }
 }
 

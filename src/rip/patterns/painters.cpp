@@ -167,9 +167,11 @@ void colour_ramp::copy(const int32_t* steps, int32_t count, uint8_t* to) const {
     copy_samples(samples, size, steps, count, to);
 }
 
-bool colour_ramp::is_smooth(const sample_maker& maker, int distance) const {
+bool colour_ramp::is_smooth(const sample_maker& maker, int distance) {
     if (!is_kept())
         return false;
+    if (std::exchange(smooth_distance, distance) == distance)
+        return smooth;
     const auto differ = [&](size_t apart) {
         const size_t values = samples.size() / static_cast<size_t>(maker.bytes),
                      shift = apart * static_cast<size_t>(maker.comps);
@@ -179,7 +181,8 @@ bool colour_ramp::is_smooth(const sample_maker& maker, int distance) const {
         return most > (maker.bytes == 2 ? 257 : 1);
     };
     // The neighbours tell of stripes that repeat at this very distance.
-    return !differ(1) && !differ(static_cast<size_t>(std::clamp(distance, 1, last)));
+    smooth = !differ(1) && !differ(static_cast<size_t>(std::clamp(distance, 1, last)));
+    return smooth;
 }
 
 rip_status shading_ramp(rip_context* ctx, const sample_maker& maker, float t0, float t1, int count,
@@ -669,6 +672,18 @@ public:
         int steps = ramp_length(1 / std::hypot(by_x, by_y));
         if (ctx->params.max_blend_steps < usual_blend_steps)
             steps = std::clamp(ctx->params.max_blend_steps, 2, steps);
+        // The average of an output pixel is the colour of its middle if its samples hardly differ.
+        const page_params* page = ctx->gs->page_device;
+        const int32_t side = page && !(ctx->gs->device_flags & dev_no_transfer) ? page->band_granule : 0;
+        if (by_x != 0 && by_y != 0 && side > 1) {
+            RETURN_IF_FAILED(shading_ramp(ctx, maker, d.domain[0], d.domain[0] + d.domain[1], steps, ramp));
+            const double to_corner = 0.5 * (side - 1) * (std::fabs(by_x) + std::fabs(by_y));
+            if (to_corner < 1 && ramp->is_smooth(maker, static_cast<int>(std::ceil(to_corner * ramp->last_step())))) {
+                use_cells(side);
+                masks_pixels = true;
+            }
+            return rip_status::ok;
+        }
         // The visible pixels need only a part of the ramp, which lies between two of their corners.
         const auto [from, to] = std::minmax({part_at(visible.x0, visible.y0), part_at(visible.x1, visible.y0),
                                              part_at(visible.x0, visible.y1), part_at(visible.x1, visible.y1)});
@@ -676,24 +691,44 @@ public:
     }
 
 private:
+    struct run {
+        int32_t from, to;
+    };
+
     rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
-        const bool* extend = shading.data->extend;
-        const size_t size = maker.size();
-        // Positions count from column 0, so that they round in the same way under every clip.
-        const double first = start + 0.5 * by_x + (y + 0.5) * by_y;
-        if (by_x == 0) {
-            if ((first < 0 && !extend[0]) || (first > 1 && !extend[1]))
-                return rip_status::ok;
-            paint_run(mask, 0, 1);
-            const int32_t step = colour_ramp::step_at(static_cast<float>(first), ramp->last_step());
-            return ramp->put(maker, &step, 1, to);
+        run painted{0, columns()};
+        if (!masks_pixels && !covers_all) {
+            painted = painted_columns(y);
+            paint_run(mask, painted.from, painted.to);
         }
-        int32_t from = visible.x0, end = visible.x1;
-        // Without extension only the pixels between the two points are painted.
+        const int32_t count = painted.to - painted.from;
+        if (count <= 0)
+            return rip_status::ok;
+        steps.resize(static_cast<size_t>(count));
+        // Positions count from column 0, so that they round in the same way under every clip.
+        const double first = part_at(visible.x0 % cell_width + 0.5 * cell_width, y + 0.5 * cell_height);
+        steps_along_row(first, by_x * cell_width, visible.x0 / cell_width + painted.from, count, ramp->last_step(),
+                        steps.data());
+        return ramp->put(maker, steps.data(), count, to + static_cast<size_t>(painted.from) * maker.size());
+    }
+
+    void mask_pixels(int32_t y, uint8_t* mask) override {
+        const run painted = painted_columns(y);
+        paint_run(mask, painted.from, painted.to);
+    }
+
+    // Without extension only the pixels between the two points are painted.
+    run painted_columns(int32_t y) const {
+        const bool* extend = shading.data->extend;
+        const double first = part_at(0.5, y + 0.5);
+        if (by_x == 0)
+            return {0, (first < 0 && !extend[0]) || (first > 1 && !extend[1]) ? 0 : 1};
+        const int32_t x0 = visible.x0, x1 = x0 + columns() * cell_width;
+        int32_t from = x0, end = x1;
         const auto cut = [&](bool extended, double limit, bool above) {
             if (extended)
                 return;
-            const double at = std::clamp<double>((limit - first) / by_x, visible.x0 - 1, visible.x1);
+            const double at = std::clamp<double>((limit - first) / by_x, x0 - 1, x1);
             if (above == (by_x > 0))
                 end = std::min(end, static_cast<int32_t>(std::floor(at)) + 1);
             else
@@ -701,14 +736,7 @@ private:
         };
         cut(extend[0], 0, false);
         cut(extend[1], 1, true);
-        if (from >= end)
-            return rip_status::ok;
-        if (!covers_all)
-            paint_run(mask, from - visible.x0, end - visible.x0);
-        to += static_cast<size_t>(from - visible.x0) * size;
-        steps.resize(static_cast<size_t>(end - from));
-        steps_along_row(first, by_x, from, end - from, ramp->last_step(), steps.data());
-        return ramp->put(maker, steps.data(), end - from, to);
+        return {from - x0, end - x0};
     }
 
     double part_at(double x, double y) const { return start + x * by_x + y * by_y; }

@@ -83,7 +83,7 @@ public:
     void copy(const int32_t* steps, int32_t count, uint8_t* to) const;
     // Tells whether the colours of steps that lie so far apart always differ by at most one level of 8 bits. All steps
     // must have been made.
-    bool is_smooth(const sample_maker& maker, int distance) const;
+    bool is_smooth(const sample_maker& maker, int distance);
     static constexpr int most_kept = 8192;
     bool is_kept() const { return last < most_kept; }
 
@@ -100,6 +100,8 @@ private:
     float start = 0, length = 0;
     int made_from = 0, made_to = -1; // These steps have been made, the ends included.
     std::vector<uint8_t> samples;
+    int smooth_distance = 0; // is_smooth was last asked about this distance, and found this. Many marks share a ramp.
+    bool smooth = false;
 
     // Unless all are kept, the samples belong to these stretches of this many steps; -1 stands for none.
     static constexpr int stretch_steps = 8;

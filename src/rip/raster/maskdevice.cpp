@@ -69,6 +69,7 @@ mask_row seen_part(rip_context* ctx, const mask_row& mask) {
 struct mask_state {
     enum {
         runs,       // each image row in pieces: the mask's pixels are whole samples, and the next device takes that
+        fine_runs,  // each mask row in pieces, with a sample of the coarser image for each pixel of the mask
         mask_rows,  // a clip for each mask row, which covers one image row or more
         image_rows, // a clip for each image row, from several mask rows
         mixed_rows  // a clip wherever a row of either begins within one of the other
@@ -85,6 +86,7 @@ struct mask_state {
     ps_owner<rip_path*> saved_path;
     ps_owner<region*> last_piece;  // the pixels of the row that was last drawn in runs
     std::vector<uint8_t> row;      // samples that wait for their mask rows
+    std::vector<uint8_t> fine_run; // those that the pixels of a run in the mask show
     std::vector<uint8_t> mask_row; // bits that wait for their first image row
     bool row_waits = false;
     int32_t first_mask_row = 0, next_mask_row = 0; // of those that it has got so far
@@ -244,9 +246,21 @@ rip_status mask_image_begin(rip_context* ctx, image_record* given, dev_node* nod
     image.kind = image_kind::image;
     image.has_row = true;
     image.has_mask_row = false;
-    if (mask_width && mask_height && node->next->flags & dev_takes_regions && image.width >= mask_width &&
-        image.width % mask_width == 0 && image.height >= mask_height && image.height % mask_height == 0) {
-        state.mode = mask_state::runs;
+    const bool takes_runs = mask_width && mask_height && node->next->flags & dev_takes_regions;
+    const bool has_whole_samples = image.width >= mask_width && image.height >= mask_height && takes_runs &&
+                                   image.width % mask_width == 0 && image.height % mask_height == 0;
+    // At an angle, each row would need a clip with slanted edges, and that for a page of text.
+    const bool gets_samples = takes_runs && !has_whole_samples && image.orientation == image_orientation::general &&
+                              image.width <= mask_width && image.height <= mask_height;
+    if (gets_samples) {
+        image.matrix = given->mask_matrix();
+        image.origin = given->mask_origin;
+        image.width = image.width0 = mask_width;
+        image.height = image.height0 = mask_height;
+        image.interpolate = false; // It has been smoothed where it could be.
+    }
+    if (has_whole_samples || gets_samples) {
+        state.mode = gets_samples ? mask_state::fine_runs : mask_state::runs;
         state.samples_per_bit = image.width / mask_width;
         const rip_status status = send_image_begin(ctx, &image, node->next);
         if (status != rip_status::handled && !image.skip_data) {
@@ -281,6 +295,34 @@ rip_status draw_runs(rip_context* ctx, mask_state& state, const image_record& gi
         image.width = (to - from) * state.samples_per_bit;
         image.origin.column = given.origin.column + x;
         image.row = given.row;
+        RETURN_IF_FAILED(send_image_data(ctx, &image, next));
+    }
+    return rip_status::ok;
+}
+
+// Each image row comes with the first of its mask rows, and is kept for the others.
+rip_status draw_fine_runs(rip_context* ctx, mask_state& state, const image_record& given, dev_node* next) {
+    image_record& image = state.image;
+    const size_t size = sample_bytes(image);
+    if (given.has_row)
+        state.row.assign(given.row_data, given.row_data + static_cast<size_t>(given.width) * size);
+    if (!given.has_mask_row || state.row.empty())
+        return rip_status::ok;
+    image.row = given.mask_row;
+    image.origin.column = given.mask_origin.column;
+    const double samples_per_bit = static_cast<double>(given.width) / given.mask_width;
+    const image_columns seen = image_seen_columns(ctx, image.row_place(), given.mask_width);
+    int32_t from, to = seen.first;
+    while (bitrow_find_run(given.mask_row_data, to, seen.end, from, to)) {
+        state.fine_run.resize(static_cast<size_t>(to - from) * size);
+        with_pixel_size(size, [&](auto bytes) {
+            uint8_t* sample = state.fine_run.data();
+            for (int32_t x = from; x < to; ++x, sample += bytes)
+                std::memcpy(sample, state.row.data() + static_cast<size_t>((x + 0.5) * samples_per_bit) * bytes, bytes);
+        });
+        image.row_data = state.fine_run.data();
+        image.width = to - from;
+        image.origin.column = given.mask_origin.column + from;
         RETURN_IF_FAILED(send_image_data(ctx, &image, next));
     }
     return rip_status::ok;
@@ -424,6 +466,8 @@ rip_status mask_image_data(rip_context* ctx, image_record* given, dev_node* node
     switch (state.mode) {
     case mask_state::runs:
         return draw_runs(ctx, state, *given, node->next);
+    case mask_state::fine_runs:
+        return draw_fine_runs(ctx, state, *given, node->next);
     case mask_state::mask_rows:
         return draw_mask_row(ctx, state, *given, node->next);
     case mask_state::mixed_rows:

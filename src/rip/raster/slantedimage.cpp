@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <type_traits>
 
 namespace rip {
 
@@ -103,27 +102,15 @@ void slanted_image::take_row(const image_row_outline& outline, int32_t y, const 
     width = x1 - x0;
     // Whole words are copied where that is faster, and reach beyond the last pixel.
     line.resize(std::max(line.size(), static_cast<size_t>(width) * pixel_bytes + sizeof(uint64_t)));
-    const auto copy = [&](auto bytes, auto copied) {
+    with_pixel_size(pixel_bytes, [&](auto bytes) {
+        const size_t copied = bytes == 3 ? 4 : bytes;
         uint8_t* to = line.data();
         const uint8_t* const from = samples.data();
         each_sample(across, down, columns, x0, x1, [&](size_t at) {
             std::memcpy(to, from + at * bytes, copied);
             to += bytes;
         });
-    };
-    switch (pixel_bytes) {
-    case 1:
-        copy(std::integral_constant<size_t, 1>(), std::integral_constant<size_t, 1>());
-        break;
-    case 3:
-        copy(std::integral_constant<size_t, 3>(), std::integral_constant<size_t, 4>());
-        break;
-    case 4:
-        copy(std::integral_constant<size_t, 4>(), std::integral_constant<size_t, 4>());
-        break;
-    default:
-        copy(pixel_bytes, pixel_bytes);
-    }
+    });
     if (!has_holes())
         return;
     line_shown.resize(std::max(line_shown.size(), static_cast<size_t>(width)));
