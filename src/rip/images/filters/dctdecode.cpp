@@ -537,10 +537,10 @@ private:
     // The blocks of an MCU become samples of the band.
     void decode_samples() {
         jpeg_bits own = bits;
+        int16_t block[64] = {};
         for (jpeg_component* c : scan)
             for (int y = 0; y < c->v; ++y)
                 for (int x = 0; x < c->h; ++x) {
-                    int16_t block[64] = {};
                     int last = 0;
                     if (!damaged) {
                         last =
@@ -550,6 +550,8 @@ private:
                     if (damaged)
                         block[0] = static_cast<int16_t>(c->predictor);
                     make_samples(*c, block, std::max(last, 0), mcu_x * c->h + x, y);
+                    if (last != 0) // Every block has the first coefficient.
+                        std::ranges::fill(block, int16_t{0});
                 }
         bits = own;
     }
