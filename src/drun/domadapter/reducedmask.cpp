@@ -252,28 +252,29 @@ class CScreenMeter {
 public:
     explicit CScreenMeter(int32_t maskWidth)
         : m_last(~uint64_t(0) << (63 - (maskWidth - 1) % 64)), m_above(size_t(maskWidth + 63) / 64),
-          m_seen(m_above.size()), m_seenInStrips(m_above.size()) {}
+          m_seen(m_above.size()), m_begun(m_above.size()) {}
 
     VEXA_VECTOR_CLONES void take(const std::vector<uint64_t>& row) {
         bool isSetBefore = false;
         for (size_t i = 0; i < m_above.size(); ++i) {
             const uint64_t set = __builtin_bswap64(row[i]) & (i + 1 == m_above.size() ? m_last : ~uint64_t(0));
             const uint64_t before = set >> 1 | uint64_t(isSetBefore) << 63, above = m_above[i];
-            m_dots += uint64_t(std::popcount(set & ~before & ~above));
+            const uint64_t begins = set & ~before, beginsBelow = set & ~above;
+            m_dots += uint64_t(std::popcount(begins & beginsBelow));
             m_holes += uint64_t(std::popcount(~set & before & above));
-            m_acrossRows.lines += uint64_t(std::popcount(set & ~before));
-            m_acrossRows.strips += set != 0;
-            m_downColumns.lines += uint64_t(std::popcount(set & ~above));
-            m_downColumns.strips += uint64_t(std::popcount(set & ~m_seenInStrips[i]));
+            m_acrossRows.lines += uint64_t(std::popcount(begins));
+            m_acrossRows.strips += begins != 0;
+            m_downColumns.lines += uint64_t(std::popcount(beginsBelow));
+            m_downColumns.strips += uint64_t(std::popcount(beginsBelow & ~m_begun[i]));
+            m_begun[i] |= beginsBelow;
             isSetBefore = set & 1;
             m_above[i] = set;
             m_seen[i] |= set;
-            m_seenInStrips[i] |= set;
         }
         if (++m_rows % blockSide == 0)
             addBlocks();
         if (m_rows % stripLength == 0)
-            std::ranges::fill(m_seenInStrips, 0);
+            std::ranges::fill(m_begun, 0);
     }
     // Tells whether they stand at least `part` as close as those of a screen that the pixels can't show mark by mark. A
     // sample has this part of a pixel's width and height.
@@ -292,7 +293,7 @@ public:
 private:
     static constexpr int32_t blockSide = 8, stripLength = 64;
     struct CLines {
-        uint64_t lines = 0, strips = 0; // A strip has 64 samples of a row or a column, of which some are set.
+        uint64_t lines = 0, strips = 0; // A strip has 64 samples of a row or a column, and a line begins there.
 
         bool isScreen(double scale, double part) const {
             // Pixels show lines that are two of them apart. Text has at most one line for two pixels, even at the
@@ -308,7 +309,7 @@ private:
     }
 
     const uint64_t m_last; // These samples of the last 64 are the mask's.
-    std::vector<uint64_t> m_above, m_seen, m_seenInStrips;
+    std::vector<uint64_t> m_above, m_seen, m_begun;
     CLines m_acrossRows, m_downColumns;
     uint64_t m_dots = 0, m_holes = 0, m_blocks = 0; // Each block has 8 by 8 samples, of which some are set.
     int32_t m_rows = 0;
