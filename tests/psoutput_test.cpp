@@ -162,6 +162,19 @@ TEST_F(PSOutput, wordsOfWideSetFontsStayWhole) {
     }
 }
 
+TEST_F(PSOutput, thousandsOfGradientsTakeLittleMemory) {
+    const platform::scoped_environment memory("D3_RESERVESIZE_MB", "60");
+    CEDLString marks;
+    for (int i = 0; i < 40000; ++i)
+        marks += "1 0 0 1 .0001 0 cm /F Do "; // The gradient moves with the form.
+    Objects objects = document(marks, 1, "/Resources << /XObject << /F 20 0 R >> >>");
+    objects[20] = stream("/Pattern cs /G scn 0 0 1 1 re f",
+                         "/Subtype /Form /BBox [0 0 1 1] /Resources << /Pattern << /G 21 0 R >> >>");
+    objects[21] = "<< /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 0 1 0] /Function "
+                  "<< /FunctionType 2 /Domain [0 1] /C0 [1 0 0] /C1 [0 0 1] /N 1 >> >> >>";
+    EXPECT_NO_THROW(write(objects));
+}
+
 TEST_F(PSOutput, transparencyIsFlattened) {
     output->setParameter("targetcolorspace", "DeviceRGB");
     output->setParameter("resolution", "72");

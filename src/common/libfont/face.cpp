@@ -338,7 +338,7 @@ private:
         data.elements = std::move(sink.elements);
         data.fillRule = eFillNonZero;
         data.dropEmptyFigures = true;
-        return createFromRecord<IDOMPathGeometry>(m_factory, classid::CDOMPointsListPathGeometry, data, errOutOfMemory);
+        return createPointsListGeometry(data);
     }
 
     IEDLClassFactory* m_factory = nullptr;

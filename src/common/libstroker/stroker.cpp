@@ -631,7 +631,7 @@ shared_ptr<IDOMPathGeometry> runStroker(IEDLClassFactory* factory, const IDOMPat
     data.transform = {1 / scale, 0, 0, 1 / scale, 0, 0};
     data.elements = stroker.takeOutline();
     data.fillRule = eFillNonZero;
-    return createFromRecord<IDOMPathGeometry>(factory, classid::CDOMPointsListPathGeometry, data);
+    return createPointsListGeometry(data);
 }
 
 // How much a matrix stretches lines of the direction that it stretches most, and least.
@@ -774,7 +774,7 @@ shared_ptr<IDOMNode> evenOutHairline(IEDLClassFactory* factory, IDOMPathNode& pa
 }
 
 bool geometryHasUnstrokedSegments(const IDOMPathGeometry& geometry) {
-    if (const CDOMPointsListContent* list = getPointsList(geometry)) {
+    if (const auto list = getPointsList(geometry)) {
         for (uint32_t i = 0; i < list->elements.size(); ++i) {
             eElementKind kind = list->elements.kind(i);
             if (kind != eMoveTo && kind != eEndPath && !list->elements.flag(i))

@@ -10,6 +10,7 @@
 #include "controller/values/edlhash.h"
 #include "controller/edllock.h"
 #include "controller/hostservices.h"
+#include "platform/closefloats.h"
 
 namespace DIZ {
 
@@ -194,6 +195,146 @@ bool CDOMPointsListPathGeometryData::initArcSegment(uint32_t index, const CDOMPo
     return true;
 }
 
+// ---- A few elements in few bytes
+
+namespace {
+
+// Packed elements are these bytes: how many there are and how their coordinates are written, the first point, a code
+// for each element, and the steps from point to point. Coordinates from the engine are floats. Those from texts are
+// doubles, but most of them are a whole number of ten-thousandths.
+class CPackedElements {
+public:
+    // Returns 0 for elements that can't be packed: too many, arcs, or other coordinates.
+    static size_t getSize(const CDOMPointsList& elements) {
+        const uint32_t count = elements.size();
+        if (count == 0 || count > most || elements.contains(eArcTo))
+            return 0;
+        size_t steps = 0;
+        const int width = getWidth(elements, steps);
+        if (elements.hasDoubles() && (width > decimalWidth || !areDecimals(elements)))
+            return 0;
+        return headSize + count + steps * size_t(elements.hasDoubles() ? decimalWidth : width);
+    }
+    static void write(const CDOMPointsList& elements, uint8_t* to) {
+        const uint32_t count = elements.size();
+        const bool decimal = elements.hasDoubles();
+        size_t steps = 0;
+        const int width = decimal ? decimalWidth : getWidth(elements, steps);
+        const point_bits first = bitsOf(elements.point(0), decimal);
+        *to++ = uint8_t(count << 2 | (decimal ? decimals : width - 2));
+        std::memcpy(to, &first, sizeof first);
+        uint8_t *codes = to + sizeof first, *next = codes + count;
+        code(
+            elements, [&](uint8_t byte) { *codes++ = byte; },
+            [&](uint32_t step) { platform::put_step(next, step, width); });
+    }
+
+    static uint32_t count(const uint8_t* packed) { return *packed >> 2; }
+    template<class F> static void forEach(const uint8_t* packed, F&& visit) {
+        const uint32_t elements = count(packed);
+        const bool decimal = (*packed & 3) == decimals;
+        const int width = decimal ? decimalWidth : 2 + (*packed & 3);
+        point_bits last;
+        std::memcpy(&last, packed + 1, sizeof last);
+        point_bits start = last;
+        const uint8_t *codes = packed + headSize, *steps = codes + elements;
+        for (uint32_t i = 0; i < elements; ++i) {
+            const uint8_t code = codes[i];
+            const auto kind = eElementKind(code & kindBits);
+            const int place = code & placeBits;
+            if (place == atStart)
+                last = start;
+            if (place == anywhere || place == sameY)
+                last.x += platform::take_step(steps, width);
+            if (place == anywhere || place == sameX)
+                last.y += platform::take_step(steps, width);
+            if (kind == eMoveTo)
+                start = last;
+            visit(CDOMPointsListElement{kind, (code & flagBit) != 0,
+                                        place == atOrigin ? Point() : pointOf(last, decimal)});
+        }
+    }
+
+private:
+    using point_bits = platform::point_bits;
+    static constexpr uint32_t most = 63;
+    static constexpr size_t headSize = 1 + sizeof(point_bits);
+    static constexpr int decimals = 3; // stands in the place of a width less 2
+    static constexpr int decimalWidth = 3;
+    static constexpr double decimalScale = 10'000;
+
+    // An element's code tells its kind, its flag, and where its point lies.
+    enum : uint8_t {
+        kindBits = 0x07,
+        flagBit = 0x08,
+        placeBits = 0x70,
+        anywhere = 0x00,
+        sameX = 0x10, // as the last point
+        sameY = 0x20,
+        atStart = 0x30,  // of the figure
+        atOrigin = 0x40, // as that of a close, which doesn't count as the last point
+    };
+
+    static point_bits bitsOf(const Point& point, bool decimal) {
+        if (!decimal)
+            return point_bits::of(float(point.x), float(point.y));
+        const auto scaled = [](double value) {
+            return uint32_t(int32_t(std::clamp(std::nearbyint(value * decimalScale), -2e9, 2e9)));
+        };
+        return {scaled(point.x), scaled(point.y)};
+    }
+    static Point pointOf(const point_bits& bits, bool decimal) {
+        if (decimal)
+            return {int32_t(bits.x) / decimalScale, int32_t(bits.y) / decimalScale};
+        return {std::bit_cast<float>(bits.x), std::bit_cast<float>(bits.y)};
+    }
+    static bool areDecimals(const CDOMPointsList& elements) {
+        for (uint32_t i = 0; i < elements.size(); ++i)
+            if (const Point point = elements.point(i); !CEqualBits()(pointOf(bitsOf(point, true), true), point))
+                return false;
+        return true;
+    }
+    static int getWidth(const CDOMPointsList& elements, size_t& steps) {
+        platform::step_width width;
+        code(
+            elements, [](uint8_t) {},
+            [&](uint32_t step) {
+                ++steps;
+                width.add(step);
+            });
+        return width.bytes();
+    }
+    // Passes on the code of each element and each step, in their order.
+    template<class Put, class PutStep>
+    static void code(const CDOMPointsList& elements, Put&& putCode, PutStep&& putStep) {
+        const bool decimal = elements.hasDoubles();
+        point_bits last = bitsOf(elements.point(0), decimal), start = last;
+        for (uint32_t i = 0; i < elements.size(); ++i) {
+            const point_bits point = bitsOf(elements.point(i), decimal);
+            uint8_t place = anywhere;
+            if (point == start)
+                place = atStart;
+            else if (point == point_bits{})
+                place = atOrigin;
+            else if (point.x == last.x)
+                place = sameX;
+            else if (point.y == last.y)
+                place = sameY;
+            if (place == anywhere || place == sameY)
+                putStep(point.x - last.x);
+            if (place == anywhere || place == sameX)
+                putStep(point.y - last.y);
+            putCode(uint8_t(elements.kind(i) | (elements.flag(i) ? flagBit : 0) | place));
+            if (place != atOrigin)
+                last = point;
+            if (elements.kind(i) == eMoveTo)
+                start = last;
+        }
+    }
+};
+
+} // namespace
+
 // ---- What both geometries have in common
 
 class CDOMCompactGeometry : public CDOMGeometryImpl {
@@ -362,77 +503,76 @@ bool keepsUpright(const Matrix& m) { return (m.b == 0 && m.c == 0) || (m.a == 0 
 
 } // namespace
 
+namespace {
+
+// What the outlines of a page have in common. They share it as long as nobody changes one of them.
+struct CDOMOutlineFrame {
+    IEDLClassFactory* factory = nullptr;
+    Matrix transform;
+    bool isEvenOdd = true;
+    bool dropEmptyFigures = false;
+
+    bool operator==(const CDOMOutlineFrame& other) const {
+        return factory == other.factory && CEqualBits()(transform, other.transform) && isEvenOdd == other.isEvenOdd &&
+               dropEmptyFigures == other.dropEmptyFigures;
+    }
+};
+
+} // namespace
+
 // The elements stay as they are from init on, so they are read without the lock; it guards the rest.
 class CDOMPointsListPathGeometry : public CDOMCompactGeometry {
 public:
     const CClassID& getClassID() const override { return classid::CDOMPointsListPathGeometry; }
-    bool init(CClassParams* params) override {
-        auto* record = dynamic_cast<CDOMPointsListPathGeometryData*>(params);
-        if (!record || !record->factory)
-            return false;
-        std::lock_guard lock(m_lock);
-        m_content = *record;
-        m_isEvenOdd = record->fillRule == eFillEvenOdd;
-        m_transform = record->transform;
-        constexpr uint32_t shortList = 32;
-        m_bounds.reset();
-        if (m_content.elements.size() > shortList)
-            m_bounds = std::make_unique<const Rect>(measure(m_content.elements, Matrix()));
-        return true;
-    }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         copy.reset();
         if (!factory)
             return false;
-        auto* geometry = new CRCObjectSingle<CDOMPointsListPathGeometry>;
-        copy = geometry;
-        std::lock_guard lock(m_lock);
-        geometry->m_content = m_content;
-        geometry->m_isEvenOdd = m_isEvenOdd;
-        geometry->m_transform = m_transform;
-        if (m_bounds)
-            geometry->m_bounds = std::make_unique<const Rect>(*m_bounds);
+        CDOMPointsListPathGeometryData data = copyData();
+        if (data.factory)
+            copy = createPointsListGeometry(data);
+        else // The geometry was never initialised.
+            copy = factory->createObject(getClassID(), nullptr);
         return true;
     }
     bool hash(uint64_t& state) override {
-        std::lock_guard lock(m_lock);
+        const CDOMPointsListPathGeometryData data = copyData();
         hashBytes("PointsListGeometry", 18, state);
-        hashValue(m_isEvenOdd ? eFillEvenOdd : eFillNonZero, state);
-        hashMatrix(m_transform.get(), state);
-        hashValue(m_content.elements.size(), state);
-        for (uint32_t i = 0; i < m_content.elements.size(); ++i) {
-            const Point& point = m_content.elements.point(i);
-            double values[] = {point.x, point.y, double(m_content.elements.kind(i) + 8 * m_content.elements.flag(i))};
+        hashValue(data.fillRule, state);
+        hashMatrix(data.transform, state);
+        hashValue(data.elements.size(), state);
+        for (uint32_t i = 0; i < data.elements.size(); ++i) {
+            const Point& point = data.elements.point(i);
+            double values[] = {point.x, point.y, double(data.elements.kind(i) + 8 * data.elements.flag(i))};
             hashBytes(values, sizeof values, state);
         }
         return true;
     }
 
-    eFillRule getFillRule() const override {
-        std::lock_guard lock(m_lock);
-        return m_isEvenOdd ? eFillEvenOdd : eFillNonZero;
-    }
+    eFillRule getFillRule() const override { return getFrame().isEvenOdd ? eFillEvenOdd : eFillNonZero; }
     void setFillRule(eFillRule rule) override {
         std::lock_guard lock(m_lock);
-        m_isEvenOdd = rule == eFillEvenOdd;
+        CDOMOutlineFrame frame = m_frame.get();
+        frame.isEvenOdd = rule == eFillEvenOdd;
+        m_frame = frame;
     }
-    Matrix getTransform() const override {
-        std::lock_guard lock(m_lock);
-        return m_transform.get();
-    }
+    Matrix getTransform() const override { return getFrame().transform; }
     void setTransform(const Matrix& transform) override {
         std::lock_guard lock(m_lock);
-        m_transform = transform;
+        CDOMOutlineFrame frame = m_frame.get();
+        frame.transform = transform;
+        m_frame = frame;
     }
 
-    Figures getFigures() const override { return FigureMaker(m_content).run(); }
+    Figures getFigures() const override { return FigureMaker(getContent()).run(); }
     uint32_t getNumFigures() const override {
-        const CDOMPointsList& elements = m_content.elements;
+        const CDOMPointsListContent content = getContent();
+        const CDOMPointsList& elements = content.elements;
         uint32_t figures = 0, count = elements.size();
         for (uint32_t i = 0; i < count; ++i) {
             eElementKind next = i + 1 < count ? elements.kind(i + 1) : eEndPath;
             if (elements.kind(i) == eMoveTo)
-                figures += !m_content.dropEmptyFigures || (next >= eLineTo && next <= eArcTo);
+                figures += !content.dropEmptyFigures || (next >= eLineTo && next <= eArcTo);
             else if (elements.kind(i) == eClosePath)
                 figures += next != eMoveTo && next != eEndPath;
         }
@@ -442,15 +582,15 @@ public:
     Rect getBounds(bool applyTransform) const override {
         const Matrix transform = applyTransform ? getTransform() : Matrix();
         if (!keepsUpright(transform))
-            return measure(m_content.elements, transform);
-        Rect bounds = m_bounds ? *m_bounds : measure(m_content.elements, Matrix());
+            return measureElements(transform);
+        Rect bounds = measureElements(Matrix());
         if (applyTransform)
             transformRectBounds(transform, bounds);
         return bounds;
     }
     bool isRectangle(Point& corner, Point& opposite, bool& firstEdgeHorizontal, bool& closed) const override {
         closed = firstEdgeHorizontal = false;
-        const CDOMPointsList& elements = m_content.elements;
+        const CDOMPointsList elements = getElements();
         if (elements.size() < 5 || elements.size() > 7 || elements.kind(0) != eMoveTo)
             return false;
         Matrix transform = getTransform();
@@ -475,7 +615,7 @@ public:
             throwError(errBadArguments);
         CDOMPointsListPathGeometryData data = copyData();
         data.elements = simplifyPointsList(data.elements, arcs, quadratics);
-        return createFromRecord<IDOMPathGeometry>(factory, getClassID(), data);
+        return createPointsListGeometry(data);
     }
     shared_ptr<IDOMPathGeometry> flatten(IEDLClassFactory* factory, const Matrix& transform,
                                          float resolution) override {
@@ -490,18 +630,35 @@ public:
             data.elements = flattened(data.elements, concat(data.transform, space.toDevice));
             data.transform = space.fromDevice;
         }
-        return createFromRecord<IDOMPathGeometry>(factory, getClassID(), data);
+        return createPointsListGeometry(data);
     }
 
-    const CDOMPointsListContent* getContent() const { return &m_content; }
+    CDOMPointsListContent getContent() const {
+        const CDOMOutlineFrame frame = getFrame();
+        return {frame.factory, getElements(), frame.dropEmptyFigures};
+    }
+
+protected:
+    virtual CDOMPointsList getElements() const = 0;
+    virtual Rect measureElements(const Matrix& transform) const = 0;
+    void setFrame(const CDOMPointsListPathGeometryData& data) {
+        std::lock_guard lock(m_lock);
+        m_frame = CDOMOutlineFrame{data.factory, data.transform, data.fillRule == eFillEvenOdd, data.dropEmptyFigures};
+    }
 
 private:
-    CDOMPointsListPathGeometryData copyData() const {
+    CDOMOutlineFrame getFrame() const {
         std::lock_guard lock(m_lock);
+        return m_frame.get();
+    }
+    CDOMPointsListPathGeometryData copyData() const {
+        const CDOMOutlineFrame frame = getFrame();
         CDOMPointsListPathGeometryData data;
-        static_cast<CDOMPointsListContent&>(data) = m_content;
-        data.transform = m_transform.get();
-        data.fillRule = m_isEvenOdd ? eFillEvenOdd : eFillNonZero;
+        data.factory = frame.factory;
+        data.elements = getElements();
+        data.dropEmptyFigures = frame.dropEmptyFigures;
+        data.transform = frame.transform;
+        data.fillRule = frame.isEvenOdd ? eFillEvenOdd : eFillNonZero;
         return data;
     }
     static CDOMPointsList flattened(const CDOMPointsList& elements, const Matrix& m) {
@@ -527,17 +684,82 @@ private:
         return result;
     }
 
-    [[no_unique_address]] CDOMPointsListContent m_content; // The next two fit into its padding.
-    bool m_isEvenOdd = true;
+    CSharedValue<CDOMOutlineFrame> m_frame;
     mutable CEDLSmallLock m_lock;
-    CSharedMatrix m_transform;
+};
+
+// An outline of any length.
+class CDOMLongPathGeometry : public CDOMPointsListPathGeometry {
+public:
+    bool init(CClassParams* params) override {
+        auto* record = dynamic_cast<CDOMPointsListPathGeometryData*>(params);
+        if (!record || !record->factory)
+            return false;
+        setFrame(*record);
+        m_elements = record->elements;
+        constexpr uint32_t shortList = 32;
+        m_bounds.reset();
+        if (m_elements.size() > shortList)
+            m_bounds = std::make_unique<const Rect>(measure(m_elements, Matrix()));
+        return true;
+    }
+
+private:
+    CDOMPointsList getElements() const override { return m_elements; }
+    Rect measureElements(const Matrix& transform) const override {
+        return m_bounds && transform == Matrix() ? *m_bounds : measure(m_elements, transform);
+    }
+
+    CDOMPointsList m_elements;
     std::unique_ptr<const Rect> m_bounds; // Those of a long list, without the transform.
 };
 
-const CDOMPointsListContent* getPointsList(const IDOMPathGeometry& geometry) {
-    return geometry.getClassID() == classid::CDOMPointsListPathGeometry
-               ? static_cast<const CDOMPointsListPathGeometry&>(geometry).getContent()
-               : nullptr;
+// An outline of a few points, which lie behind the object in the same piece of memory, as CPackedElements writes them.
+class CDOMShortPathGeometry : public CDOMPointsListPathGeometry {
+public:
+    // Returns null if the elements can't be packed.
+    static shared_ptr<IDOMPathGeometry> create(const CDOMPointsListPathGeometryData& data) {
+        using Object = CRCObjectSingle<CDOMShortPathGeometry>;
+        const size_t bytes = CPackedElements::getSize(data.elements);
+        if (!bytes)
+            return nullptr;
+        auto* const object = new (::operator new(sizeof(Object) + bytes)) Object;
+        shared_ptr<IDOMPathGeometry> result = object;
+        CPackedElements::write(data.elements, object->m_packed);
+        object->setFrame(data);
+        return result;
+    }
+    static void operator delete(void* memory) { ::operator delete(memory); } // Its size isn't that of the class.
+
+private:
+    CDOMPointsList getElements() const override {
+        CDOMPointsList elements;
+        elements.reserve(CPackedElements::count(m_packed));
+        CPackedElements::forEach(m_packed, [&](const CDOMPointsListElement& element) { elements.append(element); });
+        return elements;
+    }
+    Rect measureElements(const Matrix& transform) const override {
+        CDOMExtent extent;
+        CPackedElements::forEach(m_packed, [&](const CDOMPointsListElement& element) {
+            if (element.kind != eClosePath && element.kind != eEndPath)
+                extent.add(transform.map(element.point));
+        });
+        return extent.getRect();
+    }
+
+    uint8_t m_packed[1]; // the first of all bytes
+};
+
+shared_ptr<IDOMPathGeometry> createPointsListGeometry(CDOMPointsListPathGeometryData& data) {
+    if (shared_ptr<IDOMPathGeometry> geometry = data.factory ? CDOMShortPathGeometry::create(data) : nullptr)
+        return geometry;
+    return createFromRecord<IDOMPathGeometry>(data.factory, classid::CDOMPointsListPathGeometry, data);
+}
+
+std::optional<CDOMPointsListContent> getPointsList(const IDOMPathGeometry& geometry) {
+    if (geometry.getClassID() != classid::CDOMPointsListPathGeometry)
+        return std::nullopt;
+    return static_cast<const CDOMPointsListPathGeometry&>(geometry).getContent();
 }
 
 // ---- Rectangle
@@ -657,7 +879,7 @@ private:
 };
 
 CDOMPointsList getSimpleElements(const IDOMPathGeometry& geometry, bool filledOnly) {
-    if (const CDOMPointsListContent* list = getPointsList(geometry))
+    if (const auto list = getPointsList(geometry))
         return simplifyPointsList(list->elements, true, true);
     if (geometry.getClassID() == classid::CDOMRectPathGeometry)
         return static_cast<const CDOMRectPathGeometry&>(geometry).getElements();
@@ -713,7 +935,7 @@ shared_ptr<IDOMPathGeometry> IDOMPathGeometry::createFromRect(IEDLClassFactory* 
 
 CDOMClasses compactGeometryClasses() {
     static constexpr CClassRow rows[] = {
-        {classid::CDOMPointsListPathGeometry, createClass<CDOMPointsListPathGeometry>},
+        {classid::CDOMPointsListPathGeometry, createClass<CDOMLongPathGeometry>},
         {classid::CDOMRectPathGeometry, createClass<CDOMRectPathGeometry>},
     };
     return rows;

@@ -3,6 +3,8 @@
 
 #include "dom/geometry/domgeometry.h"
 
+#include <optional>
+
 namespace DIZ {
 
 enum eElementKind : uint8_t {
@@ -71,6 +73,7 @@ public:
         m_block = nullptr;
     }
     bool contains(eElementKind kind) const;
+    bool hasDoubles() const { return m_block && m_block->isWide; }
     // Reallocates the block to hold exactly this many elements, or the present number if that is larger.
     void reserve(uint32_t capacity) { reallocate(capacity, m_block && m_block->isWide); }
 
@@ -143,8 +146,11 @@ CDOMPointsList simplifyPointsList(const CDOMPointsList& elements, bool arcs, boo
 // errBadPath for a malformed geometry.
 CDOMPointsList getSimpleElements(const IDOMPathGeometry& geometry, bool filledOnly);
 
-// Gives the stroker, the scan converter and the renderer direct access to the elements. Returns null if the geometry
-// isn't a points list. The elements don't change until the geometry is initialised again.
-const CDOMPointsListContent* getPointsList(const IDOMPathGeometry& geometry);
+// Makes a geometry from the record. One of a few points takes little memory, as plots and maps have a million of them.
+shared_ptr<IDOMPathGeometry> createPointsListGeometry(CDOMPointsListPathGeometryData& data);
+
+// Gives the stroker, the scan converter and the renderer direct access to the elements. Returns none if the geometry
+// isn't a points list.
+std::optional<CDOMPointsListContent> getPointsList(const IDOMPathGeometry& geometry);
 
 } // namespace DIZ

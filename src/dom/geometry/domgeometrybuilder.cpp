@@ -90,7 +90,7 @@ private:
         data.elements = std::move(elements);
         data.fillRule = fillRule;
         data.dropEmptyFigures = dropEmptyFigures;
-        return createFromRecord<IDOMPathGeometry>(factory, classid::CDOMPointsListPathGeometry, data);
+        return createPointsListGeometry(data);
     }
     Point fromCurrent(const Point& offset) const {
         if (!m_hasCurrent)

@@ -63,7 +63,7 @@ shared_ptr<IDOMPathGeometry> getOutlines(IEDLClassFactory* factory, const IDOMCh
             data.elements.append(elements.kind(i), true, toGroup.map(elements.point(i)));
     }
     data.elements.append(eEndPath, true, {});
-    return createFromRecord<IDOMPathGeometry>(factory, classid::CDOMPointsListPathGeometry, data);
+    return createPointsListGeometry(data);
 }
 
 shared_ptr<IDOMPathNode> getStrokedOutlines(IEDLClassFactory* factory, const IDOMCharPathGroup& group) {

@@ -319,7 +319,7 @@ shared_ptr<IDOMPathNode> CDOMGlyphs::toPathNode() {
         const shared_ptr<IDOMPathGeometry> outline = findOutline(glyph.glyphIndex);
         if (!outline)
             return;
-        const CDOMPointsListContent* list = getPointsList(*outline);
+        const auto list = getPointsList(*outline);
         const CDOMPointsList elements = list ? list->elements : getSimpleElements(*outline, true);
         for (uint32_t i = 0; i < elements.size() && elements.kind(i) != eEndPath; ++i)
             geometry.elements.append(elements.kind(i), true, m.map(elements.point(i)));
@@ -327,8 +327,7 @@ shared_ptr<IDOMPathNode> CDOMGlyphs::toPathNode() {
     geometry.elements.append(eEndPath, true, {});
 
     IDOMPathNode::Data data;
-    data.geometry = createFromRecord<IDOMPathGeometry>(m_factory, classid::CDOMPointsListPathGeometry, geometry)
-                        ->getExpandedGeometry(m_factory); // which can be edited
+    data.geometry = createPointsListGeometry(geometry)->getExpandedGeometry(m_factory); // which can be edited
     data.fill = run.fill;
     data.renderTransform = run.renderTransform;
     data.clip = run.clip;

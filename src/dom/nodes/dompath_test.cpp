@@ -67,7 +67,7 @@ TEST_F(PathTest, equalPathsTakeLittleMemoryAndChangeAlone) {
         data.elements.append(eMoveTo, true, {i + 0.5, 3});
         data.elements.append(eLineTo, true, {i + 9.25, 4});
         data.elements.append(eEndPath, true, {});
-        auto geometry = createFromRecord<IDOMPathGeometry>(factory, classid::CDOMPointsListPathGeometry, data);
+        auto geometry = createPointsListGeometry(data);
         auto path =
             IDOMPathNode::createStroked(factory, geometry, m_stroke, {2, 0, 0, 2, 5, 6}, nullptr, 0.7, 4, eJoinRound,
                                         eCapRound, eCapRound, eCapRound, eMiterBeveled, 1, {3, 2}, true);
@@ -79,7 +79,7 @@ TEST_F(PathTest, equalPathsTakeLittleMemoryAndChangeAlone) {
     for (uint32_t i = 0; i < paths.size(); ++i)
         paths[i] = makeLine(i);
     if (before) // The sanitizers bring their own memory.
-        EXPECT_LT((mallinfo2().uordblks - before) / paths.size(), 300u);
+        EXPECT_LT((mallinfo2().uordblks - before) / paths.size(), 224u);
 
     IDOMPathNode &changed = *paths[1], &other = *paths[2];
     changed.setStrokeThickness(9);

@@ -663,8 +663,10 @@ CPaintTask CBrushes::setShading(IDOMShadingPatternBrush& brush, const CColorMana
     ps_value made{rip_status::ok};
     co_await setPattern(pattern.dict, brush.getTransform(), key.bytes.empty() ? nullptr : &made);
     if (made) {
-        constexpr size_t mostPatterns = 1000; // A page may have a gradient of its own for each mark.
-        if (!m_page.output && m_page.patterns.size() >= mostPatterns)
+        // A page may have a gradient of its own for each mark. One that is written comes out twice if it is forgotten
+        // too early.
+        const size_t mostPatterns = m_page.output ? 10'000 : 1000;
+        if (m_page.patterns.size() >= mostPatterns)
             releasePatterns(m_ctx);
         m_page.patterns.emplace(key.bytes, made);
     }

@@ -131,7 +131,7 @@ CPath CPathConverter::convert(IEDLClassFactory* factory, const Matrix& transform
     if (!m_pointsRead)
         readPoints();
     list.elements = m_points;
-    result.geometry = createFromRecord<IDOMPathGeometry>(factory, classid::CDOMPointsListPathGeometry, list);
+    result.geometry = createPointsListGeometry(list);
     return result;
 }
 

@@ -164,7 +164,7 @@ shared_ptr<IDOMPathGeometry> CPxlPath::makeGeometry(IEDLClassFactory* factory, e
     data.elements = m_elements;
     data.elements.reserve(m_elements.size() + 1);
     data.elements.append(eEndPath, true, {});
-    return createFromRecord<IDOMPathGeometry>(factory, classid::CDOMPointsListPathGeometry, data);
+    return createPointsListGeometry(data);
 }
 
 } // namespace DrunVexa

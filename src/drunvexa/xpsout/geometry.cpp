@@ -152,7 +152,7 @@ void writeSegment(CXMLWriter& xml, const IDOMPathSegment& segment) {
 } // namespace
 
 bool canAbbreviateGeometry(const IDOMPathGeometry& geometry) {
-    if (const CDOMPointsListContent* list = getPointsList(geometry)) {
+    if (const auto list = getPointsList(geometry)) {
         for (uint32_t i = 0; i < list->elements.size(); ++i)
             if (const eElementKind kind = list->elements.kind(i);
                 kind != eMoveTo && kind != eEndPath && !list->elements.flag(i))
@@ -170,7 +170,7 @@ bool canAbbreviateGeometry(const IDOMPathGeometry& geometry) {
 }
 
 bool hasSegments(const IDOMPathGeometry& geometry, bool pointsCount) {
-    if (const CDOMPointsListContent* list = getPointsList(geometry)) {
+    if (const auto list = getPointsList(geometry)) {
         for (uint32_t i = 0; i < list->elements.size(); ++i)
             if (const eElementKind kind = list->elements.kind(i);
                 draws(kind) || (kind == eMoveTo && pointsCount && !list->dropEmptyFigures))
@@ -187,7 +187,7 @@ void writeGeometryAttribute(CXMLWriter& xml, std::string_view name, const IDOMPa
     if (geometry.getFillRule() == eFillNonZero)
         text.word("F1");
     const Matrix transform = geometry.getTransform();
-    if (const CDOMPointsListContent* list = getPointsList(geometry)) {
+    if (const auto list = getPointsList(geometry)) {
         const bool isMoved = !(transform == Matrix());
         abbreviateElements(text, simplifyPointsList(list->elements, isMoved, false), transform, list->dropEmptyFigures);
     } else if (geometry.isCompact()) {

@@ -386,7 +386,7 @@ TEST_F(XPSOutput, aPathWithHalfACurveIsRefused) {
     data.factory = root.get();
     for (const eElementKind kind : {eMoveTo, eCurveTo, eCurveTo})
         data.elements.append(kind, true, {});
-    const auto half = createFromRecord<IDOMPathGeometry>(data.factory, classid::CDOMPointsListPathGeometry, data);
+    const auto half = createPointsListGeometry(data);
     pageOf(source)->editContent()->appendChild(IDOMPathNode::create(
         data.factory, half, IDOMSolidColorBrush::create(data.factory, createDeviceGrayColor(data.factory, 0))));
     EXPECT_EQ(errorOf([&] { write(source); }), errBadPath);

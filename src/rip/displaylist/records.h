@@ -120,7 +120,7 @@ struct dl_image : dl_mark {
 // ----- shapes
 
 size_t path_bytes(const rip_path* path);
-size_t put_path(uint8_t* to, const rip_path* path); // Returns what path_bytes does.
+void put_path(uint8_t* to, const rip_path* path);
 // Reads a path into `path`, which is replaced when it is null, shared or too small.
 rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, rip_path*& path);
 size_t region_bytes(const region* r);

@@ -1,18 +1,26 @@
-// Paths and regions as bytes. Most segments begin where the last one ended, and many are horizontal or vertical: only
-// what is new is written.
+// Paths and regions as bytes. A plot has a million paths, so only what is new is written: most segments begin where the
+// last one ended, and many are horizontal or vertical.
+#include "platform/closefloats.h"
 #include "rip/displaylist/records.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 namespace rip {
+
+using platform::point_bits;
+
 namespace {
 
 struct path_head {
-    uint32_t count, floats, glyph_count;
-    uint32_t flags;
+    uint32_t count;
+    point_bits first;
+    uint16_t flags;
+    uint8_t width;   // the bytes of each step
+    bool has_glyphs; // Their number and the glyphs come last.
 };
 
 // A byte for each slot: its op, and how its points are written.
@@ -31,78 +39,88 @@ constexpr uint32_t kept_flags =
 
 bool begins_subpath(path_op before) { return before == path_op::close || before == path_op::move; }
 
-template<class Put> void code_slots(const rip_path* path, Put&& put) {
-    float x = 0, y = 0, start_x = 0, start_y = 0;
+// Passes on the code of each slot and each step, in their order.
+template<class Put, class PutStep> void code_slots(const rip_path* path, Put&& put_code, PutStep&& put_step) {
+    point_bits last{}, start{};
     path_op before = path_op::move;
     for (uint32_t i = 0; i < path->count; ++i) {
         const path_slot& s = path->slots[i];
-        if (begins_subpath(before)) {
-            start_x = s.x0;
-            start_y = s.y0;
-        }
+        const point_bits begin = point_bits::of(s.x0, s.y0), end = point_bits::of(s.x1, s.y1);
+        if (begins_subpath(before))
+            start = begin;
         before = path->ops[i];
         auto code = static_cast<uint8_t>(before);
-        if (i && s.x0 == x && s.y0 == y)
+        if (!i || begin == last) {
             code |= slot_continues;
-        if (s.x1 == start_x && s.y1 == start_y)
+        } else {
+            put_step(begin.x - last.x);
+            put_step(begin.y - last.y);
+        }
+        if (end == start) {
             code |= end_at_start;
-        else if (s.x1 == s.x0)
+        } else if (end.x == begin.x) {
             code |= end_same_x;
-        else if (s.y1 == s.y0)
+            put_step(end.y - begin.y);
+        } else if (end.y == begin.y) {
             code |= end_same_y;
-        put(s, code);
-        x = s.x1;
-        y = s.y1;
+            put_step(end.x - begin.x);
+        } else {
+            put_step(end.x - begin.x);
+            put_step(end.y - begin.y);
+        }
+        put_code(code);
+        last = end;
     }
 }
 
-size_t codes_size(uint32_t count) { return (size_t{count} + 3) & ~size_t{3}; }
-size_t glyphs_offset(const path_head& h) {
-    return (sizeof(path_head) + codes_size(h.count) + size_t{h.floats} * 4 + 7) & ~size_t{7};
+size_t glyphs_offset(size_t end_of_steps) {
+    return (end_of_steps + alignof(path_glyph) - 1) & ~(alignof(path_glyph) - 1);
 }
-size_t total(const path_head& h) { return glyphs_offset(h) + size_t{h.glyph_count} * sizeof(path_glyph); }
 
-path_head head_of(const rip_path* path) {
-    path_head h{path->count, 0, path->glyph_count, path->flags & kept_flags};
-    code_slots(path, [&](const path_slot&, uint8_t code) {
-        h.floats += code & slot_continues ? 0 : 2;
-        const int end = code & slot_end;
-        if (end != end_at_start)
-            h.floats += end == end_both ? 2 : 1;
-    });
-    return h;
+struct path_size {
+    int width;
+    size_t glyphs, total; // where the glyphs lie, and how many bytes there are
+};
+path_size size_of(const rip_path* path) {
+    size_t steps = 0;
+    platform::step_width widest;
+    code_slots(
+        path, [](uint8_t) {},
+        [&](uint32_t step) {
+            ++steps;
+            widest.add(step);
+        });
+    const int width = widest.bytes();
+    const size_t glyphs = glyphs_offset(sizeof(path_head) + path->count + steps * static_cast<size_t>(width));
+    const size_t glyph_bytes = path->glyph_count ? sizeof(uint64_t) + path->glyph_count * sizeof(path_glyph) : 0;
+    return {width, glyphs, glyphs + glyph_bytes};
 }
 
 } // namespace
 
-size_t path_bytes(const rip_path* path) { return total(head_of(path)); }
+size_t path_bytes(const rip_path* path) { return size_of(path).total; }
 
-size_t put_path(uint8_t* to, const rip_path* path) {
-    const path_head h = head_of(path);
+void put_path(uint8_t* to, const rip_path* path) {
+    const path_size size = size_of(path);
+    const point_bits first = path->count ? point_bits::of(path->slots[0].x0, path->slots[0].y0) : point_bits{};
+    const path_head h{path->count, first, static_cast<uint16_t>(path->flags & kept_flags),
+                      static_cast<uint8_t>(size.width), path->glyph_count > 0};
     std::memcpy(to, &h, sizeof h);
-    uint8_t* codes = to + sizeof h;
-    auto* floats = reinterpret_cast<float*>(codes + codes_size(h.count));
-    code_slots(path, [&](const path_slot& s, uint8_t code) {
-        *codes++ = code;
-        if (!(code & slot_continues)) {
-            *floats++ = s.x0;
-            *floats++ = s.y0;
-        }
-        const int end = code & slot_end;
-        if (end == end_both || end == end_same_y)
-            *floats++ = s.x1;
-        if (end == end_both || end == end_same_x)
-            *floats++ = s.y1;
-    });
-    if (h.glyph_count)
-        std::memcpy(to + glyphs_offset(h), path->glyphs, size_t{h.glyph_count} * sizeof(path_glyph));
-    return total(h);
+    uint8_t *codes = to + sizeof h, *steps = codes + h.count;
+    code_slots(
+        path, [&](uint8_t code) { *codes++ = code; },
+        [&](uint32_t step) { platform::put_step(steps, step, size.width); });
+    if (h.has_glyphs) {
+        const uint64_t glyphs = path->glyph_count;
+        std::memcpy(to + size.glyphs, &glyphs, sizeof glyphs);
+        std::memcpy(to + size.glyphs + sizeof glyphs, path->glyphs, glyphs * sizeof(path_glyph));
+    }
 }
 
 rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, rip_path*& path) {
     path_head h;
     std::memcpy(&h, from, sizeof h);
-    if (!path || path->refs != 1 || path->capacity < h.count || path->glyph_count || h.glyph_count) {
+    if (!path || path->refs != 1 || path->capacity < h.count || path->glyph_count || h.has_glyphs) {
         ps_owner made = path_new(ctx, std::max(h.count, 16U));
         if (!made)
             return rip_status::VMerror;
@@ -114,9 +132,13 @@ rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, r
     path->count = h.count;
     path->flags = static_cast<uint16_t>(h.flags & ~path_box_valid);
 
-    const uint8_t* codes = from + sizeof h;
-    const auto* floats = reinterpret_cast<const float*>(codes + codes_size(h.count));
-    float x = 0, y = 0, start_x = 0, start_y = 0;
+    const uint8_t *const codes = from + sizeof h, *steps = codes + h.count;
+    point_bits at = h.first, start{};
+    const auto move = [&](uint32_t& coordinate) { coordinate += platform::take_step(steps, h.width); };
+    const auto place = [&](float& x, float& y) {
+        x = std::bit_cast<float>(at.x) + dx;
+        y = std::bit_cast<float>(at.y) + dy;
+    };
     device_box box{};
     path_op before = path_op::move;
     const auto extend = [&box](float px, float py) {
@@ -129,57 +151,44 @@ rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, r
         const uint8_t code = codes[i];
         const auto op = static_cast<path_op>(code & slot_op);
         path_slot& s = path->slots[i];
-        if (code & slot_continues) {
-            s.x0 = x;
-            s.y0 = y;
-        } else {
-            s.x0 = *floats++ + dx;
-            s.y0 = *floats++ + dy;
+        if (!(code & slot_continues)) {
+            move(at.x);
+            move(at.y);
         }
-        if (begins_subpath(before)) {
-            start_x = s.x0;
-            start_y = s.y0;
-        }
-        switch (code & slot_end) {
-        case end_at_start:
-            x = start_x;
-            y = start_y;
-            break;
-        case end_same_x:
-            x = s.x0;
-            y = *floats++ + dy;
-            break;
-        case end_same_y:
-            x = *floats++ + dx;
-            y = s.y0;
-            break;
-        default:
-            x = *floats++ + dx;
-            y = *floats++ + dy;
-            break;
-        }
-        s.x1 = x;
-        s.y1 = y;
+        place(s.x0, s.y0);
+        if (begins_subpath(before))
+            start = at;
+        const int end = code & slot_end;
+        if (end == end_at_start)
+            at = start;
+        if (end == end_both || end == end_same_y)
+            move(at.x);
+        if (end == end_both || end == end_same_x)
+            move(at.y);
+        place(s.x1, s.y1);
         if (i == 0)
             box = {s.x0, s.x0, s.y0, s.y0};
         if (op != path_op::move) { // Breaks carry points that don't count.
             extend(s.x0, s.y0);
-            extend(x, y);
+            extend(s.x1, s.y1);
         }
         path->ops[i] = before = op;
     }
     // Neither do those of glyph markers.
-    if (h.flags & path_box_valid && !h.glyph_count) {
+    if (h.flags & path_box_valid && !h.has_glyphs) {
         path->box = box;
         path->flags |= path_box_valid;
     }
-    if (h.glyph_count) {
-        path->glyphs = mem_new_array<path_glyph>(ctx, h.glyph_count);
+    if (h.has_glyphs) {
+        const uint8_t* glyphs = from + glyphs_offset(static_cast<size_t>(steps - from));
+        uint64_t count;
+        std::memcpy(&count, glyphs, sizeof count);
+        path->glyphs = mem_new_array<path_glyph>(ctx, count);
         if (!path->glyphs)
             return rip_status::VMerror;
-        path->glyph_count = path->glyph_capacity = h.glyph_count;
-        std::memcpy(path->glyphs, from + glyphs_offset(h), size_t{h.glyph_count} * sizeof(path_glyph));
-        for (uint32_t i = 0; i < h.glyph_count; ++i) {
+        path->glyph_count = path->glyph_capacity = static_cast<uint32_t>(count);
+        std::memcpy(path->glyphs, glyphs + sizeof count, count * sizeof(path_glyph));
+        for (uint64_t i = 0; i < count; ++i) {
             ps_ref(path->glyphs[i].sized_font);
             ps_ref(path->glyphs[i].font);
         }

@@ -867,11 +867,10 @@ rip_status page_control(rip_context* ctx, const control_request& request, dev_no
         return device.params_hook ? device.params_hook(ctx, &page, params, request.as<control::device_keys>())
                                   : rip_status::ok;
     case control::make_page_params: {
-        ps_dict* dict = device.make_params ? device.make_params(ctx, &page) : nullptr;
-        if (!dict)
-            return rip_status::VMerror;
-        *request.as<control::make_page_params>() = dict;
-        return rip_status::ok;
+        ps_owner<ps_dict*>& dict = *request.as<control::make_page_params>();
+        if (device.make_params)
+            dict = device.make_params(ctx, &page);
+        return dict ? rip_status::ok : rip_status::VMerror;
     }
     case control::band_setup:
         page.band = request.as<control::band_setup>();

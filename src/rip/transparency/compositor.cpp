@@ -798,8 +798,13 @@ rip_status compositor::merge(rip_context* ctx, layer& group, bool is_stroke) {
     set_opacity(is_stroke);
     transfers = 0; // those of its marks count
     uint16_t own[blend_run], shapes[blend_run];
-    for (const auto [x, y, n] : group.tiles()) {
-        const layer_pixels at = group.find(x, y);
+    const bool simply_covers = !mask && params.mode == blend_mode::normal && group.painted.empty();
+    for (const auto [x, y, count] : group.tiles()) {
+        const layer_pixels all = group.find_even(x, y);
+        const bool is_even = all && simply_covers && !group.group_alpha(all) &&
+                             may_paint_evenly(into, group.awaited_at(x, y)) && into.make_even(x, y, count, false);
+        const int32_t n = is_even ? 1 : count;
+        const layer_pixels at = is_even ? all : group.find(x, y);
         const uint16_t* const alpha = group.group_alpha(at) ? group.group_alpha(at) : at.alpha();
         const uint16_t* const shape = group.shape(at);
         if (all_clear(alpha, n) && (!shape || all_clear(shape, n)))
@@ -825,7 +830,7 @@ rip_status compositor::merge(rip_context* ctx, layer& group, bool is_stroke) {
         if (awaited.sets && is_own_family(to))
             apply_transfers(std::exchange(awaited, {}), n, room);
         source.shape = shape && params.alpha_is_shape ? alphas(x, y, n, shape, shapes) : shape;
-        blend_run_at(into, x, y, n, source, awaited);
+        blend_run_at(into, x, y, count, source, awaited, is_even);
     }
     return rip_status::ok;
 }
@@ -870,12 +875,11 @@ void compositor::end_cells(const tr_repeated_cells& cells) {
     // One row of the cells, and a run of the pixels that show them: the colours, alpha, shape and transfer functions.
     std::vector<uint16_t> row(width * static_cast<size_t>(count + 4)),
         run(size_t{blend_run} * static_cast<size_t>(count + 4));
-    const auto plane_of_run = [&run](int plane) { return run.data() + ptrdiff_t{plane} * blend_run; };
-    std::vector<const uint16_t*> planes;
-    for (int c = 0; c < count; ++c)
-        planes.push_back(plane_of_run(c));
+    std::vector<const uint16_t*> planes(static_cast<size_t>(count));
     std::optional<int32_t> row_read;
     bool row_is_clear = true;
+    std::vector<uint16_t> changes(width);
+    std::vector<int32_t> alike(width); // So many pixels of the row, from each one on, are alike.
     const auto read_row = [&](int32_t y) {
         std::fill(row.begin(), row.end(), uint16_t{0});
         row_is_clear = true;
@@ -897,6 +901,15 @@ void compositor::end_cells(const tr_repeated_cells& cells) {
                 copy(awaited.shares, shares_plane);
             }
         });
+        std::ranges::fill(changes, uint16_t{0});
+        for (size_t plane = 0; plane * width < row.size(); ++plane)
+            find_changes(row.data() + plane * width, static_cast<int32_t>(width), changes.data());
+        int32_t length = 0;
+        for (size_t i = width; i-- > 0;) {
+            alike[i] = ++length;
+            if (changes[i])
+                length = 0;
+        }
     };
     set_opacity(cells.is_stroke);
     transfers = 0; // those of the cells' marks count
@@ -914,24 +927,29 @@ void compositor::end_cells(const tr_repeated_cells& cells) {
                       return;
                   each_tile_run(x0, x1, [&](int32_t x, int32_t n) {
                       const int32_t* const columns = cells.columns.data() + (x - cells.x0);
-                      for (int plane = 0; plane <= shares_plane; ++plane) {
-                          if ((plane == shape_plane && !group->has_shape) ||
-                              (plane >= sets_plane && group->awaited.empty()))
-                              continue;
+                      const auto first = static_cast<size_t>(columns[0] - box.x0), pixels = static_cast<size_t>(n);
+                      const bool is_one_cell =
+                          columns[n - 1] - columns[0] == n - 1 && first < width && pixels <= width - first;
+                      const auto plane_of_run = [&](int plane) -> const uint16_t* {
                           const uint16_t* const from = row.data() + static_cast<size_t>(plane) * width;
-                          uint16_t* const to = plane_of_run(plane);
+                          if (is_one_cell)
+                              return from + first;
+                          uint16_t* const to = run.data() + ptrdiff_t{plane} * blend_run;
                           for (int32_t i = 0; i < n; ++i) {
                               const auto column = static_cast<size_t>(columns[i] - box.x0);
                               to[i] = column < width ? from[column] : uint16_t{0};
                           }
-                      }
+                          return to;
+                      };
+                      for (int c = 0; c < count; ++c)
+                          planes[static_cast<size_t>(c)] = plane_of_run(c);
                       const uint16_t* const shape = group->has_shape ? plane_of_run(shape_plane) : nullptr;
                       source.alpha = alphas(x, y, n, plane_of_run(alpha_plane), own);
                       source.shape = shape && params.alpha_is_shape ? alphas(x, y, n, shape, shapes) : shape;
                       awaited_transfers awaited{};
                       if (!group->awaited.empty())
                           awaited = {plane_of_run(sets_plane), plane_of_run(shares_plane)};
-                      blend_run_at(into, x, y, n, source, awaited);
+                      blend_run_at(into, x, y, n, source, awaited, is_one_cell && !mask && alike[first] >= n);
                   });
               });
     spare.push_back(std::move(group->memory));
@@ -1121,16 +1139,26 @@ const uint16_t* compositor::alphas(int32_t x, int32_t y, int32_t n, const uint16
     return out;
 }
 
+bool compositor::may_paint_evenly(const layer& l, awaited_transfers awaited) const {
+    return !l.knockout && !transfers && !awaited.sets && l.awaited.empty();
+}
+
 // The run lies in one tile.
 void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const blend_source& source,
-                              awaited_transfers awaited) {
-    if (!l.knockout && !l.has_shape && all_clear(source.alpha, n))
+                              awaited_transfers awaited, bool is_even) {
+    if (!l.knockout && !l.has_shape && all_clear(source.alpha, is_even ? 1 : n))
         return;
     if (source.mode != blend_mode::normal ||
         std::any_of(source.colour, source.colour + l.space->layout.count, [](auto* c) { return !c; }))
         l.see_backdrop();
     l.note_painted(source.colour);
-    const layer_pixels at = l.make(x, y);
+    layer_pixels at;
+    if (is_even && may_paint_evenly(l, awaited))
+        at = l.make_even(x, y, n, false);
+    if (at)
+        n = 1;
+    else
+        at = l.make(x, y);
     blend_target target{};
     target.colour = at.colour(0);
     target.alpha = at.alpha();
@@ -1151,7 +1179,14 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
     const size_t count = colour.size();
     if (opacity == blend_one && !mask && params.mode == blend_mode::normal && paints_all) {
         l.note_painted(nullptr);
+        const bool evenly = may_paint_evenly(l, {});
         each_tile_run(x0, x1, [&](int32_t x, int32_t n) {
+            if (const layer_pixels all = evenly ? l.make_even(x, y, n, true) : layer_pixels{}) {
+                l.set_opaque(all, 1);
+                for (size_t c = 0; c < count; ++c)
+                    *all.colour(static_cast<int>(c)) = *colour[c];
+                return;
+            }
             const layer_pixels at = l.make_opaque(x, y, n);
             for (size_t c = 0; c < count; ++c)
                 fill_levels(at.colour(static_cast<int>(c)), n, *colour[c]);
@@ -1159,12 +1194,11 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
         });
         return;
     }
-    uint16_t own[blend_run];
     blend_source source{};
     source.mode = params.mode;
     mark_planes.assign(count, nullptr);
     source.colour = mark_planes.data();
-    flat_planes.resize(count * blend_run);
+    flat_planes.resize((count + 1) * blend_run);
     const int32_t longest = std::min(x1 - x0, blend_run);
     for (size_t c = 0; c < count; ++c)
         if (colour[c]) {
@@ -1173,11 +1207,15 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
             if (flat_length < longest)
                 std::fill(plane + flat_length, plane + longest, *colour[c]);
         }
+    uint16_t* const flat_alphas = flat_planes.data() + count * blend_run;
+    if (flat_length < longest)
+        std::fill(flat_alphas + flat_length, flat_alphas + longest, opacity);
     flat_length = std::max(flat_length, longest);
+    uint16_t own[blend_run];
     each_tile_run(x0, x1, [&](int32_t x, int32_t n) {
-        source.alpha = alphas(x, y, n, nullptr, own);
+        source.alpha = mask ? alphas(x, y, n, nullptr, own) : flat_alphas;
         source.shape = params.alpha_is_shape ? source.alpha : nullptr;
-        blend_run_at(l, x, y, n, source);
+        blend_run_at(l, x, y, n, source, {}, !mask);
     });
 }
 
@@ -1365,10 +1403,16 @@ void coarsen_row(uint8_t* row, size_t step, uint16_t invert, int32_t count) {
 
 rip_status compositor::put_tile(rip_context* ctx, band_writer& w, const tiled_layer::tile& tile) const {
     const auto [x, y, count] = tile;
-    const layer_pixels at = layers.front()->find(x, y);
     const auto& own = spaces.front()->all;
     const auto column = static_cast<size_t>(x - w.x0);
     const auto invert8 = static_cast<uint8_t>(w.invert[0]);
+    const bool is_byte_plane = w.format & bw_separation && w.bpp == 8;
+    uint8_t* const bytes = w.row(y) + column; // of a byte plane
+    // One pixel is enough where those of the tile and of the paper are alike.
+    layer_pixels at = is_byte_plane ? layers.front()->find_even(x, y) : layer_pixels{};
+    const bool is_even = at && std::memcmp(bytes, bytes + 1, static_cast<size_t>(count - 1)) == 0;
+    if (!is_even)
+        at = layers.front()->find(x, y);
     const auto put_deep = [&, invert = static_cast<uint16_t>(w.invert[0])](uint8_t* row, size_t step,
                                                                            const uint16_t* levels) {
         put_row<uint16_t>(row, step, invert, levels, at.alpha(), count);
@@ -1389,8 +1433,10 @@ rip_status compositor::put_tile(rip_context* ctx, band_writer& w, const tiled_la
     const auto channel = std::find_if(own.begin(), own.end(), [&w](const auto& c) { return c.name == w.colorant; });
     // The plate of opacity has no channel.
     const uint16_t* levels = channel == own.end() ? nullptr : at.colour(static_cast<int>(channel - own.begin()));
-    if (w.format & bw_separation && w.bpp == 8) {
-        put_row<uint8_t>(w.row(y) + column, 1, invert8, levels, at.alpha(), count);
+    if (is_byte_plane) {
+        put_row<uint8_t>(bytes, 1, invert8, levels, at.alpha(), is_even ? 1 : count);
+        if (is_even)
+            std::memset(bytes + 1, *bytes, static_cast<size_t>(count - 1));
     } else if (w.format & bw_separation && w.bpp == 16) {
         put_deep(w.row(y) + 2 * column, 2, levels);
     } else { // screened: as an image

@@ -167,8 +167,11 @@ private:
     struct awaited_transfers {
         const uint16_t *sets, *shares;
     };
+    // Tells whether one pixel can stand for an even tile and for a mark in one colour, see tiled_layer.
+    bool may_paint_evenly(const layer& into, awaited_transfers awaited) const;
+    // `is_even` tells that all pixels of the source are alike.
     void blend_run_at(layer& into, int32_t x, int32_t y, int32_t count, const blend_source& source,
-                      awaited_transfers awaited = {});
+                      awaited_transfers awaited = {}, bool is_even = false);
     void find_plane_levels(rip_context* ctx);
     bool is_own_family(const channels& space) const;
     void find_transfers(const rip_context* ctx);
@@ -214,7 +217,8 @@ private:
     uint16_t transfers = 0;             // the mark's set, or 0 for none
     std::vector<uint16_t> plane_levels; // the colour in the output's channels, if the mark can go into the planes
     std::vector<uint8_t> cover_pixels;
-    // The current colour, as a run of each channel. This many pixels of each run have been filled.
+    // The current colour and opacity, as a run of each channel and of alphas. This many pixels of each have been
+    // filled.
     std::vector<uint16_t> flat_planes;
     int32_t flat_length = 0;
     std::vector<const uint16_t*> mark_planes; // It has a place for each channel of a mark.

@@ -53,14 +53,47 @@ layer_pixels tiled_layer::add_tile(int32_t x, int32_t y, bool initialise) {
     return pixels_at(number, x);
 }
 
+void tiled_layer::spread(uint32_t& number) {
+    number &= ~is_even;
+    const tile& all = made[number - 1];
+    const layer_pixels first = pixels_at(number, all.x);
+    for (size_t plane = 0; plane < tile_size / blend_run; ++plane) {
+        uint16_t* const values = first.colour(static_cast<int>(plane));
+        std::fill(values + 1, values + all.count, *values);
+    }
+}
+
+layer_pixels tiled_layer::make_even(int32_t x, int32_t y, int32_t count, bool hides) {
+    const int32_t left = column_of(x) * blend_run;
+    if (x != std::max(left, box.x0) || x + count != std::min(left + blend_run, box.x1))
+        return {};
+    uint32_t& number = numbers[place_of(x, y)];
+    if (!number) {
+        if (!hides && sees_backdrop)
+            return {};
+        made.push_back({x, y, count});
+        number = static_cast<uint32_t>(made.size()) | is_even;
+        const layer_pixels first = pixels_at(number & ~is_even, x);
+        for (size_t plane = 0; plane < tile_size / blend_run; ++plane)
+            *first.colour(static_cast<int>(plane)) = 0;
+    } else if (hides) {
+        number |= is_even;
+    }
+    return number & is_even ? pixels_at(number & ~is_even, x) : layer_pixels{};
+}
+
 layer_pixels tiled_layer::make_opaque(int32_t x, int32_t y, int32_t count) {
     layer_pixels at = find(x, y);
     if (!at)
         at = add_tile(x, y, count < blend_run);
+    set_opaque(at, count);
+    return at;
+}
+
+void tiled_layer::set_opaque(layer_pixels at, int32_t count) const {
     for (uint16_t* plane : {at.alpha(), group_alpha(at), shape(at)})
         if (plane)
             std::fill_n(plane, count, blend_one);
-    return at;
 }
 
 layer_pixels tiled_layer::backdrop(int32_t x, int32_t y) {

@@ -3,6 +3,10 @@
 // A tile is made when the first mark reaches it; before that it is transparent. Tiles take their memory in the order in
 // which they are made, so time and memory follow what a page has in a band, not the band's size. All layers cut their
 // rows at the same columns, and so a run of pixels that lies in one tile of a layer does so in every other.
+//
+// Large shapes leave many tiles whose pixels are all alike. Such a tile is even: its first pixel stands for all of
+// them, and the next large shape is composited with that one. Whoever asks for single pixels makes the tile an ordinary
+// one.
 #pragma once
 
 #include "rip/graphics/pagerecord.h"
@@ -73,13 +77,28 @@ public:
 
     std::span<const tile> tiles() const { return made; }
     // The pixel must lie in the box. `find` answers none where no tile was made.
-    layer_pixels find(int32_t x, int32_t y) const { return pixels_at(numbers[place_of(x, y)], x); }
+    layer_pixels find(int32_t x, int32_t y) {
+        uint32_t& number = numbers[place_of(x, y)];
+        if (number & is_even)
+            spread(number);
+        return pixels_at(number, x);
+    }
     layer_pixels make(int32_t x, int32_t y) {
         const layer_pixels found = find(x, y);
         return found ? found : add_tile(x, y, true);
     }
     // Makes a run opaque, for a caller who then sets all its colours.
     layer_pixels make_opaque(int32_t x, int32_t y, int32_t count);
+    void set_opaque(layer_pixels at, int32_t count) const;
+
+    // Returns the pixel that stands for all of an even tile, or none if the tile isn't even.
+    layer_pixels find_even(int32_t x, int32_t y) const {
+        const uint32_t number = numbers[place_of(x, y)];
+        return number & is_even ? pixels_at(number & ~is_even, made[(number & ~is_even) - 1].x) : layer_pixels{};
+    }
+    // The same for a run in one colour that is about to be painted. The tile stays or becomes even if the run covers
+    // all of it and its pixels are alike, or if the run hides them: then the caller sets all planes of the pixel.
+    layer_pixels make_even(int32_t x, int32_t y, int32_t count, bool hides);
 
     // These return null when the layer has no such plane.
     uint16_t* shape(layer_pixels at) const { return has_shape ? at.extra(0) : nullptr; }
@@ -102,11 +121,13 @@ private:
         return {memory.values.get() + (number - 1) * tile_size + (x & (blend_run - 1)), colours};
     }
     layer_pixels add_tile(int32_t x, int32_t y, bool initialise);
+    void spread(uint32_t& number); // Gives each pixel of an even tile its own values.
 
     const int colours;
     const size_t columns, tile_size;
     bool sees_backdrop = false;
-    // Each place has the number of its tile in `made`, counted from 1, or 0 for none.
+    static constexpr uint32_t is_even = uint32_t{1} << 31;
+    // Each place has the number of its tile in `made`, counted from 1, or 0 for none. Even tiles have that bit, too.
     std::vector<uint32_t> numbers;
     std::vector<tile> made;
 };

@@ -32,6 +32,22 @@ TEST(TiledLayer, hasCleanTilesOnlyWhereMarksAre) {
     EXPECT_FALSE(layer.find(256, 6));
 }
 
+TEST(TiledLayer, onePixelStandsForAllUntilOneDiffers) {
+    std::vector<level_buffer> spare;
+    tiled_layer layer(layer_box, 1, nullptr, false, spare);
+    EXPECT_FALSE(layer.make_even(0, 6, 255, true)); // One pixel would keep what it was.
+    const layer_pixels all = layer.make_even(0, 6, 256, false);
+    ASSERT_TRUE(all);
+    EXPECT_EQ(*all.alpha(), 0);
+    *all.colour(0) = 7;
+    EXPECT_TRUE(layer.find_even(255, 6));
+    *layer.make(100, 6).colour(0) = 8;
+    EXPECT_FALSE(layer.make_even(0, 6, 256, false));
+    for (int32_t x = 0; x < 256; ++x)
+        ASSERT_EQ(*layer.find(x, 6).colour(0), x == 100 ? 8 : 7) << x;
+    EXPECT_TRUE(layer.make_even(0, 6, 256, true));
+}
+
 TEST(TiledLayer, seesItsBackdropThroughAGroupWithoutMarks) {
     std::vector<level_buffer> spare;
     tiled_layer page(layer_box, 1, nullptr, false, spare);

@@ -128,7 +128,7 @@ shared_ptr<IDOMPathGeometry> CPcl5Path::createGeometry(IEDLClassFactory* factory
         data.elements.append(element);
     }
     data.elements.append(eEndPath, true, {});
-    return createFromRecord<IDOMPathGeometry>(factory, classid::CDOMPointsListPathGeometry, data);
+    return createPointsListGeometry(data);
 }
 
 } // namespace DrunVexa::pcl5
