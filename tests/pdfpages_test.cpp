@@ -1370,6 +1370,15 @@ TEST_F(PdfPages, aMaskWithRowsOfItsOwnStaysInPlace) {
     });
 }
 
+// The first row shows only its beginning.
+TEST_F(PdfPages, aMaskedRowHasItsColoursWhereTheOneBeforeWasHidden) {
+    checkBothRoads({{"black and gray",
+                     "0 10 -80 0 80 0 cm /A Do",
+                     {image(100, 2, gray + "/Mask 7 0 R", std::string(200, '0') + std::string(200, '8')),
+                      image(3, 2, "/ImageMask true /BitsPerComponent 1", "60 00")},
+                     "....kkkk"}});
+}
+
 TEST_F(PdfPages, slantedRowsOfATranslucentMaskedImagePaintNoPixelTwice) {
     std::string bits;
     for (int row = 0; row < 200; ++row)

@@ -236,8 +236,8 @@ rip_status mask_close(rip_context* ctx, dev_node* node) {
     return rip_status::ok;
 }
 
-// Can each pixel of the mask show a single sample? Where one lies across the edge between two samples, the edge moves by
-// up to half such a pixel, which must not be seen.
+// Can each pixel of the mask show a single sample? Where one lies across the edge between two samples, the edge moves
+// by up to half such a pixel, which must not be seen.
 bool samples_fit_mask(rip_context* ctx, const image_record& image) {
     if (!image.width || !image.height || image.width > image.mask_width || image.height > image.mask_height)
         return false;
