@@ -199,44 +199,41 @@ bool CDOMPointsListPathGeometryData::initArcSegment(uint32_t index, const CDOMPo
 
 namespace {
 
-// Packed elements are these bytes: how many there are and how wide their steps are, the first point, a code for each
-// element, and the steps from point to point.
+// Packed elements are these bytes: how many there are and how their coordinates are written, the first point, a code
+// for each element, and the steps from point to point. Coordinates from the engine are floats. Those from texts are
+// doubles, but most of them are a whole number of ten-thousandths.
 class CPackedElements {
 public:
-    // Returns 0 for elements that can't be packed: too many, arcs, or coordinates that need doubles.
+    // Returns 0 for elements that can't be packed: too many, arcs, or other coordinates.
     static size_t getSize(const CDOMPointsList& elements) {
         const uint32_t count = elements.size();
-        if (count == 0 || count > most || elements.hasDoubles() || elements.contains(eArcTo))
+        if (count == 0 || count > most || elements.contains(eArcTo))
             return 0;
         size_t steps = 0;
-        platform::step_width width;
-        code(
-            elements, [](uint8_t) {},
-            [&](uint32_t step) {
-                ++steps;
-                width.add(step);
-            });
-        return headSize + count + steps * size_t(width.bytes());
+        const int width = getWidth(elements, steps);
+        if (elements.hasDoubles() && (width > decimalWidth || !areDecimals(elements)))
+            return 0;
+        return headSize + count + steps * size_t(elements.hasDoubles() ? decimalWidth : width);
     }
     static void write(const CDOMPointsList& elements, uint8_t* to) {
-        platform::step_width widest;
-        code(
-            elements, [](uint8_t) {}, [&](uint32_t step) { widest.add(step); });
         const uint32_t count = elements.size();
-        const int width = widest.bytes();
-        const point_bits first = bitsOf(elements.point(0));
-        *to++ = uint8_t(count << 2 | (width - 2));
+        const bool decimal = elements.hasDoubles();
+        size_t steps = 0;
+        const int width = decimal ? decimalWidth : getWidth(elements, steps);
+        const point_bits first = bitsOf(elements.point(0), decimal);
+        *to++ = uint8_t(count << 2 | (decimal ? decimals : width - 2));
         std::memcpy(to, &first, sizeof first);
-        uint8_t *codes = to + sizeof first, *steps = codes + count;
+        uint8_t *codes = to + sizeof first, *next = codes + count;
         code(
             elements, [&](uint8_t byte) { *codes++ = byte; },
-            [&](uint32_t step) { platform::put_step(steps, step, width); });
+            [&](uint32_t step) { platform::put_step(next, step, width); });
     }
 
     static uint32_t count(const uint8_t* packed) { return *packed >> 2; }
     template<class F> static void forEach(const uint8_t* packed, F&& visit) {
         const uint32_t elements = count(packed);
-        const int width = 2 + (*packed & 3);
+        const bool decimal = (*packed & 3) == decimals;
+        const int width = decimal ? decimalWidth : 2 + (*packed & 3);
         point_bits last;
         std::memcpy(&last, packed + 1, sizeof last);
         point_bits start = last;
@@ -253,10 +250,8 @@ public:
                 last.y += platform::take_step(steps, width);
             if (kind == eMoveTo)
                 start = last;
-            Point point;
-            if (place != atOrigin)
-                point = {std::bit_cast<float>(last.x), std::bit_cast<float>(last.y)};
-            visit(CDOMPointsListElement{kind, (code & flagBit) != 0, point});
+            visit(CDOMPointsListElement{kind, (code & flagBit) != 0,
+                                        place == atOrigin ? Point() : pointOf(last, decimal)});
         }
     }
 
@@ -264,6 +259,9 @@ private:
     using point_bits = platform::point_bits;
     static constexpr uint32_t most = 63;
     static constexpr size_t headSize = 1 + sizeof(point_bits);
+    static constexpr int decimals = 3; // stands in the place of a width less 2
+    static constexpr int decimalWidth = 3;
+    static constexpr double decimalScale = 10'000;
 
     // An element's code tells its kind, its flag, and where its point lies.
     enum : uint8_t {
@@ -277,13 +275,42 @@ private:
         atOrigin = 0x40, // as that of a close, which doesn't count as the last point
     };
 
-    static point_bits bitsOf(const Point& point) { return point_bits::of(float(point.x), float(point.y)); }
+    static point_bits bitsOf(const Point& point, bool decimal) {
+        if (!decimal)
+            return point_bits::of(float(point.x), float(point.y));
+        const auto scaled = [](double value) {
+            return uint32_t(int32_t(std::clamp(std::nearbyint(value * decimalScale), -2e9, 2e9)));
+        };
+        return {scaled(point.x), scaled(point.y)};
+    }
+    static Point pointOf(const point_bits& bits, bool decimal) {
+        if (decimal)
+            return {int32_t(bits.x) / decimalScale, int32_t(bits.y) / decimalScale};
+        return {std::bit_cast<float>(bits.x), std::bit_cast<float>(bits.y)};
+    }
+    static bool areDecimals(const CDOMPointsList& elements) {
+        for (uint32_t i = 0; i < elements.size(); ++i)
+            if (const Point point = elements.point(i); !CEqualBits()(pointOf(bitsOf(point, true), true), point))
+                return false;
+        return true;
+    }
+    static int getWidth(const CDOMPointsList& elements, size_t& steps) {
+        platform::step_width width;
+        code(
+            elements, [](uint8_t) {},
+            [&](uint32_t step) {
+                ++steps;
+                width.add(step);
+            });
+        return width.bytes();
+    }
     // Passes on the code of each element and each step, in their order.
     template<class Put, class PutStep>
     static void code(const CDOMPointsList& elements, Put&& putCode, PutStep&& putStep) {
-        point_bits last = bitsOf(elements.point(0)), start = last;
+        const bool decimal = elements.hasDoubles();
+        point_bits last = bitsOf(elements.point(0), decimal), start = last;
         for (uint32_t i = 0; i < elements.size(); ++i) {
-            const point_bits point = bitsOf(elements.point(i));
+            const point_bits point = bitsOf(elements.point(i), decimal);
             uint8_t place = anywhere;
             if (point == start)
                 place = atStart;

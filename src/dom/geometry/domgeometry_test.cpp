@@ -101,23 +101,25 @@ TEST(PointsList, keepsEachPointExactly) {
 // Short outlines are packed, and long ones aren't.
 TEST_F(GeometryTest, elementsStayAsTheyAreInGeometriesOfAnyLength) {
     std::mt19937 random(1);
-    const double coordinates[] = {0, -0.0, 100, 100.25, 101.5, 4000.125f, -7, 1e30f, 1e-30f};
-    for (const size_t differentOnes : {3, 5, 7, 9})
-        for (uint32_t count = 1; count < 70; ++count) {
-            CDOMPointsListPathGeometryData data;
-            data.factory = factory;
-            const auto coordinate = [&] { return coordinates[random() % differentOnes]; };
-            for (uint32_t i = 0; i < count; ++i)
-                data.elements.append(eElementKind(random() % eArcTo), random() % 2, {coordinate(), coordinate()});
-            const CDOMPointsList elements = getPointsList(*createPointsListGeometry(data))->elements;
-            ASSERT_EQ(elements.size(), count);
-            for (uint32_t i = 0; i < count; ++i) {
-                const CDOMPointsListElement found = elements[i], given = data.elements[i];
-                ASSERT_EQ(found.kind, given.kind);
-                ASSERT_EQ(found.flag, given.flag);
-                ASSERT_TRUE(CEqualBits()(found.point, given.point)) << given.point.x << ", " << given.point.y;
+    const double floats[] = {0, -0.0, 100, 100.25, 101.5, 4000.125f, -7, 1e30f, 1e-30f},
+                 doubles[] = {0, 0.1, 100.25, 99.0123, -7.1, 900.3, 99.01234, -0.0, 1e30};
+    for (const double* coordinates : {floats, doubles})
+        for (const size_t differentOnes : {3, 5, 7, 9})
+            for (uint32_t count = 1; count < 70; ++count) {
+                CDOMPointsListPathGeometryData data;
+                data.factory = factory;
+                const auto coordinate = [&] { return coordinates[random() % differentOnes]; };
+                for (uint32_t i = 0; i < count; ++i)
+                    data.elements.append(eElementKind(random() % eArcTo), random() % 2, {coordinate(), coordinate()});
+                const CDOMPointsList elements = getPointsList(*createPointsListGeometry(data))->elements;
+                ASSERT_EQ(elements.size(), count);
+                for (uint32_t i = 0; i < count; ++i) {
+                    const CDOMPointsListElement found = elements[i], given = data.elements[i];
+                    ASSERT_EQ(found.kind, given.kind);
+                    ASSERT_EQ(found.flag, given.flag);
+                    ASSERT_TRUE(CEqualBits()(found.point, given.point)) << given.point.x << ", " << given.point.y;
+                }
             }
-        }
 }
 
 TEST_F(GeometryTest, abbreviatedSyntax) {

@@ -405,7 +405,8 @@ public:
         data.endPoint = m_data.endPoint;
         data.extendStart = data.extendEnd = ignoreSpread || m_data.spreadMethod == ePad;
         Stops stops = m_data.stops;
-        // All of the plane lies behind the end then. Readers differ in how they draw a shading of no length.
+        // All of the plane lies behind the end then. A shading of no length would be filled with the first colour by
+        // pdftoppm 22.12, and not be drawn at all by MuPDF 1.21 and Ghostscript 10.00.
         if (isPoint()) {
             data.endPoint.x += 1;
             stops = {IDOMGradientStop::create(factory, stops[stops.size() - 1]->getColor(), 0),
@@ -472,14 +473,15 @@ public:
         // same tile, wherever they begin.
         const double period = getPeriod(), alongRow = pageToAxis.a, downColumn = pageToAxis.c;
         const Point start = gradientToPage.map(m_data.startPoint);
-        // Readers round a tile's ends to their own pixels, and would show the next one along the edge of the area.
+        // pdftoppm 22.12, MuPDF 1.21 and Ghostscript 10.00 round a tile's ends to their own pixels, and would show the
+        // next one along the edge of the area.
         constexpr double spare = 50; // pixels, since pages may be shown small
         Rect place{area.x - spare, area.y - spare, area.width + 2 * spare, area.height + 2 * spare};
         limitTile(place.x, place.width, start.x, period / std::abs(alongRow));
         limitTile(place.y, place.height, start.y, period / std::abs(downColumn));
         const Rect tile{0, 0, place.width, place.height};
         // A sheared gradient runs askew to its stripes. The same colours lie along this axis, which is square to them.
-        // It is mirrored, since a widespread reader then loses less of the ends of fine stripes.
+        // It is mirrored, since MuPDF 1.21 then loses less of the ends of fine stripes.
         const double square = alongRow * alongRow + downColumn * downColumn;
         const Matrix axisToTile{alongRow / square,  downColumn / square, downColumn / square,
                                 -alongRow / square, start.x - place.x,   start.y - place.y};
@@ -537,8 +539,8 @@ private:
     void hashShape(const Data& data, uint64_t& state) const override {
         hashFields(state, data.startPoint.x, data.startPoint.y, data.endPoint.x, data.endPoint.y);
     }
-    // Shortens a side of a tile if its colours come again before its end, and lets it begin with the gradient. Readers
-    // round tiles to whole pixels, which moves the stripes less if several of them share a tile.
+    // Shortens a side of a tile if its colours come again before its end, and lets it begin with the gradient. Where
+    // tiles are rounded to whole pixels, this moves the stripes less if several of them share a tile.
     static void limitTile(double& from, double& length, double start, double period) {
         constexpr double enough = 100, most = 8;
         const double whole = period * std::clamp(std::ceil(enough / period), 1.0, most);

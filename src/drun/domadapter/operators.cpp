@@ -28,21 +28,6 @@ bool CPageContext::interpolates(const IDOMImageBrush& brush) const {
 namespace domadapter {
 namespace {
 
-// SDK errors end here, as an engine status. The panic goes on: nobody can go on after it.
-template<class F> rip_status guarded(rip_context* ctx, F&& action) {
-    try {
-        return action();
-    } catch (const CEngineFailure& failure) {
-        return failure.status;
-    } catch (const IEDLError& error) {
-        if (isFatal(error))
-            throw;
-        const std::string text = std::string(error.what()) + "\n";
-        rip_host_message(ctx, text.data(), text.size());
-        return rip_status::undefined;
-    }
-}
-
 void releaseColorSpaces(rip_context* ctx, CPageContext& page) {
     for (const auto& [hash, space] : std::exchange(page.colorSpaces, {}))
         ps_unref(ctx, space.space);
@@ -60,8 +45,19 @@ struct paint_frame {
     CPaintJob* job;
     bool is_page;
 
+    // SDK errors end here, as an engine status. The panic goes on: nobody can go on after it.
     ps_value run(cont_frame& frame) {
-        return guarded(frame.ctx, [this] { return job->loop->run(); });
+        try {
+            return job->loop->run();
+        } catch (const CEngineFailure& failure) {
+            return failure.status;
+        } catch (const IEDLError& error) {
+            if (isFatal(error))
+                throw;
+            const std::string text = std::string(error.what()) + "\n";
+            rip_host_message(frame.ctx, text.data(), text.size());
+            return rip_status::undefined;
+        }
     }
     bool cleanup(cont_frame& frame, cleanup_reason reason) {
         if (reason == cleanup_reason::restore)

@@ -193,7 +193,8 @@ private:
         return name;
     }
 
-    // The codes of ASCII come last, since readers guess at text by them.
+    // The codes of ASCII come last: pdftotext 22.12, MuPDF 1.21 and Ghostscript 10.00 take the code of a glyph whose
+    // name tells nothing for its character.
     std::optional<size_t> findFreeCode() const {
         for (const auto& [first, last] : {std::pair<size_t, size_t>{1, 31}, {128, 255}, {32, 127}})
             for (size_t code = first; code <= last; ++code)
@@ -229,7 +230,7 @@ private:
             code = findUsualCode(ps_name_chars(m_ctx, name)).value_or(*findFreeCode());
         CFontDictionary& dictionary = m_dictionaries.back();
         dictionary.record->encoding.as<ps_array>()->items[code] = name;
-        // Readers would take the new code for a character.
+        // The new code would be taken for a character, as findFreeCode tells.
         const bool misleads = code != added.ownCode && name != ".notdef"_n && !isNumbered(ps_name_chars(m_ctx, name));
         const bool isSaidToBeNone = glyph.characters == unknownText && !added.isUntold;
         dictionary.setText(name, isUnknown && (misleads || isSaidToBeNone) ? unknownText : text);
@@ -338,7 +339,8 @@ private:
 
     CAdded addGlyph(const IDOMFont&, const IDOMGlyph::Data& glyph, ps_value name) override {
         m_contents[name.bits] = m_blank || m_outlines ? makeContent(glyph) : m_font->getGlyphForID(glyph.glyphIndex);
-        // Readers guess at unknown text by the codes, and the glyphs are numbered by those of the source.
+        // Unknown text is guessed by the codes, as findFreeCode tells, and the glyphs are numbered by those of the
+        // source.
         const bool keepsCode = m_font && (readText(glyph).empty() || !findUsualCode(ps_name_chars(m_ctx, name)));
         return {.ownCode = keepsCode ? glyph.glyphIndex : uint16_t(0)};
     }
@@ -475,7 +477,7 @@ private:
     }
 
     // Returns a CID for another text of a glyph. First come the numbers of no glyph, then those of others, but never in
-    // a missing font: readers choose its glyphs by them.
+    // a font that isn't embedded: there the CID alone tells which glyph to show.
     uint32_t takeSpareCID() {
         --m_sparesLeft;
         if (m_spareCID >= UINT16_MAX)
@@ -497,7 +499,7 @@ private:
     CEntry encodeGlyph(const IDOMFont& font, uint16_t glyph, const CEDLU32String& text, bool isUnknown) {
         const COutputFace::CGlyph added = m_face->addGlyph(font, glyph);
         CEntry entry{&m_identity, findInCollection(glyph, added.ownCode), added.advance, added.stretch};
-        // Readers know what the CIDs of the usual collections stand for.
+        // The CIDs of the usual collections are known characters.
         const bool isTold =
             !text.empty() || (entry.cid && rip::code_map_of_collection(m_ctx, m_collection->info.ordering));
         if (m_page.output->unicodeRequired && !isTold)

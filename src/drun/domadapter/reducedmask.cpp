@@ -36,6 +36,17 @@ bool readMaskRow(IImageFrame& mask, const IDOMImage& source, std::vector<uint64_
     return countReportedLosses(lossImageInPart) == before;
 }
 
+// Gives `take` one row after another, until it returns false, and tells it whether a row is like the one before. In
+// masks much finer than the pixels most are.
+template<class F> void forEachMaskRow(IImageFrame& mask, const IDOMImage& source, F&& take) {
+    std::vector<uint64_t> row(mask.getRowBytes() / 8 + 2), rowBefore(row.size());
+    for (uint32_t y = 0; y < mask.getHeight() && readMaskRow(mask, source, row); ++y) {
+        if (!take(row, y > 0 && row == rowBefore))
+            return;
+        std::swap(row, rowBefore);
+    }
+}
+
 shared_ptr<IDOMImage> makeMask(IEDLClassFactory* factory, const std::vector<uint8_t>& bits, uint32_t width,
                                uint32_t height) {
     return IDOMPDFImage::create(
@@ -132,14 +143,15 @@ public:
     }
 
     // Takes the rows one after another, each with a spare byte behind it.
-    void take(const uint8_t* row) {
+    void take(const uint8_t* row, bool isRepeated) {
         const double from = std::max(m_down.scale * m_rowsTaken + m_down.start, 0.0);
         const double to = std::min(m_down.scale * ++m_rowsTaken + m_down.start, double(m_down.count()));
-        const bool isEmpty = !measure(row);
+        if (!isRepeated)
+            m_isRowEmpty = !measure(row);
         for (auto step = int32_t(from); step < to; ++step) {
             while (step >= m_down.groups[m_group + 1])
                 choosePixels();
-            if (isEmpty)
+            if (m_isRowEmpty)
                 continue;
             const auto part = float(std::min(to, step + 1.0) - std::max<double>(from, step));
             float* shares = sharesOf(step);
@@ -243,7 +255,7 @@ private:
     std::vector<uint8_t> m_bits;
     int32_t m_rowsTaken = 0;
     size_t m_group = 0; // the row of written pixels at hand
-    bool m_hasShares = false;
+    bool m_isRowEmpty = true, m_hasShares = false;
 };
 
 // Finds out how close the marks of a mask stand. It counts the dots, or the holes if these are more, and the lines that
@@ -254,23 +266,11 @@ public:
         : m_last(~uint64_t(0) << (63 - (maskWidth - 1) % 64)), m_above(size_t(maskWidth + 63) / 64),
           m_seen(m_above.size()), m_begun(m_above.size()) {}
 
-    VEXA_VECTOR_CLONES void take(const std::vector<uint64_t>& row) {
-        bool isSetBefore = false;
-        for (size_t i = 0; i < m_above.size(); ++i) {
-            const uint64_t set = __builtin_bswap64(row[i]) & (i + 1 == m_above.size() ? m_last : ~uint64_t(0));
-            const uint64_t before = set >> 1 | uint64_t(isSetBefore) << 63, above = m_above[i];
-            const uint64_t begins = set & ~before, beginsBelow = set & ~above;
-            m_dots += uint64_t(std::popcount(begins & beginsBelow));
-            m_holes += uint64_t(std::popcount(~set & before & above));
-            m_acrossRows.lines += uint64_t(std::popcount(begins));
-            m_acrossRows.strips += begins != 0;
-            m_downColumns.lines += uint64_t(std::popcount(beginsBelow));
-            m_downColumns.strips += uint64_t(std::popcount(beginsBelow & ~m_begun[i]));
-            m_begun[i] |= beginsBelow;
-            isSetBefore = set & 1;
-            m_above[i] = set;
-            m_seen[i] |= set;
-        }
+    void take(const std::vector<uint64_t>& row, bool isRepeated) {
+        if (!isRepeated || m_rows % blockSide == 0) // Each block sees its rows anew.
+            count(row);
+        m_acrossRows.lines += m_inRow.lines;
+        m_acrossRows.strips += m_inRow.strips;
         if (++m_rows % blockSide == 0)
             addBlocks();
         if (m_rows % stripLength == 0)
@@ -302,6 +302,26 @@ private:
             return double(lines) > part * std::max(enough * scale, fewest) * double(strips * stripLength);
         }
     };
+
+    VEXA_VECTOR_CLONES void count(const std::vector<uint64_t>& row) {
+        bool isSetBefore = false;
+        m_inRow = {};
+        for (size_t i = 0; i < m_above.size(); ++i) {
+            const uint64_t set = __builtin_bswap64(row[i]) & (i + 1 == m_above.size() ? m_last : ~uint64_t(0));
+            const uint64_t before = set >> 1 | uint64_t(isSetBefore) << 63, above = m_above[i];
+            const uint64_t begins = set & ~before, beginsBelow = set & ~above;
+            m_dots += uint64_t(std::popcount(begins & beginsBelow));
+            m_holes += uint64_t(std::popcount(~set & before & above));
+            m_inRow.lines += uint64_t(std::popcount(begins));
+            m_inRow.strips += begins != 0;
+            m_downColumns.lines += uint64_t(std::popcount(beginsBelow));
+            m_downColumns.strips += uint64_t(std::popcount(beginsBelow & ~m_begun[i]));
+            m_begun[i] |= beginsBelow;
+            isSetBefore = set & 1;
+            m_above[i] = set;
+            m_seen[i] |= set;
+        }
+    }
     void addBlocks() {
         for (uint64_t& seen : m_seen)
             for (; seen; seen >>= blockSide)
@@ -310,7 +330,7 @@ private:
 
     const uint64_t m_last; // These samples of the last 64 are the mask's.
     std::vector<uint64_t> m_above, m_seen, m_begun;
-    CLines m_acrossRows, m_downColumns;
+    CLines m_inRow, m_acrossRows, m_downColumns;    // The first is what the last row has.
     uint64_t m_dots = 0, m_holes = 0, m_blocks = 0; // Each block has 8 by 8 samples, of which some are set.
     int32_t m_rows = 0;
 };
@@ -323,21 +343,20 @@ bool isFineScreen(IImageFrame& mask, const IDOMImage& source, double sampleWidth
     CLossReport losses; // The mask is read again, and they are told then.
     const CLossScope scope(&losses);
     CScreenMeter marks(int32_t(mask.getWidth()));
-    std::vector<uint64_t> row(mask.getRowBytes() / 8 + 2);
-    for (uint32_t y = 0; y < mask.getHeight() && readMaskRow(mask, source, row); ++y) {
-        marks.take(row);
-        if (marks.getSamples() > samplesToJudge && !marks.isScreen(sampleWidth, sampleHeight, hopeless))
-            return false;
-    }
+    forEachMaskRow(mask, source, [&](const std::vector<uint64_t>& row, bool isRepeated) {
+        marks.take(row, isRepeated);
+        return marks.getSamples() <= samplesToJudge || marks.isScreen(sampleWidth, sampleHeight, hopeless);
+    });
     return marks.isScreen(sampleWidth, sampleHeight, 1);
 }
 
 shared_ptr<IDOMImage> fitMaskToPixels(IEDLClassFactory* factory, IImageFrame& mask, const IDOMImage& source,
                                       const CMaskAxis& across, const CMaskAxis& down, int32_t painted, bool isScreen) {
     CPixelShares shares(across, down, painted, int32_t(mask.getWidth()), isScreen);
-    std::vector<uint64_t> row(mask.getRowBytes() / 8 + 2);
-    for (uint32_t y = 0; y < mask.getHeight() && readMaskRow(mask, source, row); ++y)
-        shares.take(reinterpret_cast<const uint8_t*>(row.data()));
+    forEachMaskRow(mask, source, [&](const std::vector<uint64_t>& row, bool isRepeated) {
+        shares.take(reinterpret_cast<const uint8_t*>(row.data()), isRepeated);
+        return true;
+    });
     return makeMask(factory, shares.finish(), uint32_t(across.pixels), uint32_t(down.pixels));
 }
 

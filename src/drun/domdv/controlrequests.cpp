@@ -50,10 +50,10 @@ rip_status handledIf(bool handled) { return handled ? rip_status::handled : rip_
 // ----- pages and documents
 
 // Any page size is taken as it is, like paper from a roll.
-rip::ps_dict* makePageParams(rip_context* ctx) {
-    rip::ps_dict* dict = rip::page_dict_new(ctx, 16);
+rip::ps_owner<rip::ps_dict*> makePageParams(rip_context* ctx) {
+    rip::ps_owner dict = rip::page_dict_new(ctx, 16);
     if (!dict)
-        return nullptr;
+        return {};
     rip::page_params& page = *rip::page_params_of(dict);
     rip::media_source source;
     source.size[0] = source.size[1] = 1e6F;

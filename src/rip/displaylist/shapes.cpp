@@ -16,10 +16,11 @@ using platform::point_bits;
 namespace {
 
 struct path_head {
-    uint32_t count, glyph_count;
-    uint32_t x, y; // the bits of the first point
+    uint32_t count;
+    point_bits first;
     uint16_t flags;
-    uint16_t width; // the bytes of each step
+    uint8_t width;   // the bytes of each step
+    bool has_glyphs; // Their number and the glyphs come last.
 };
 
 // A byte for each slot: its op, and how its points are written.
@@ -91,7 +92,8 @@ path_size size_of(const rip_path* path) {
         });
     const int width = widest.bytes();
     const size_t glyphs = glyphs_offset(sizeof(path_head) + path->count + steps * static_cast<size_t>(width));
-    return {width, glyphs, glyphs + size_t{path->glyph_count} * sizeof(path_glyph)};
+    const size_t glyph_bytes = path->glyph_count ? sizeof(uint64_t) + path->glyph_count * sizeof(path_glyph) : 0;
+    return {width, glyphs, glyphs + glyph_bytes};
 }
 
 } // namespace
@@ -101,25 +103,24 @@ size_t path_bytes(const rip_path* path) { return size_of(path).total; }
 void put_path(uint8_t* to, const rip_path* path) {
     const path_size size = size_of(path);
     const point_bits first = path->count ? point_bits::of(path->slots[0].x0, path->slots[0].y0) : point_bits{};
-    const path_head h{path->count,
-                      path->glyph_count,
-                      first.x,
-                      first.y,
-                      static_cast<uint16_t>(path->flags & kept_flags),
-                      static_cast<uint16_t>(size.width)};
+    const path_head h{path->count, first, static_cast<uint16_t>(path->flags & kept_flags),
+                      static_cast<uint8_t>(size.width), path->glyph_count > 0};
     std::memcpy(to, &h, sizeof h);
     uint8_t *codes = to + sizeof h, *steps = codes + h.count;
     code_slots(
         path, [&](uint8_t code) { *codes++ = code; },
         [&](uint32_t step) { platform::put_step(steps, step, size.width); });
-    if (h.glyph_count)
-        std::memcpy(to + size.glyphs, path->glyphs, size_t{h.glyph_count} * sizeof(path_glyph));
+    if (h.has_glyphs) {
+        const uint64_t glyphs = path->glyph_count;
+        std::memcpy(to + size.glyphs, &glyphs, sizeof glyphs);
+        std::memcpy(to + size.glyphs + sizeof glyphs, path->glyphs, glyphs * sizeof(path_glyph));
+    }
 }
 
 rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, rip_path*& path) {
     path_head h;
     std::memcpy(&h, from, sizeof h);
-    if (!path || path->refs != 1 || path->capacity < h.count || path->glyph_count || h.glyph_count) {
+    if (!path || path->refs != 1 || path->capacity < h.count || path->glyph_count || h.has_glyphs) {
         ps_owner made = path_new(ctx, std::max(h.count, 16U));
         if (!made)
             return rip_status::VMerror;
@@ -132,7 +133,7 @@ rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, r
     path->flags = static_cast<uint16_t>(h.flags & ~path_box_valid);
 
     const uint8_t *const codes = from + sizeof h, *steps = codes + h.count;
-    point_bits at{h.x, h.y}, start{};
+    point_bits at = h.first, start{};
     const auto move = [&](uint32_t& coordinate) { coordinate += platform::take_step(steps, h.width); };
     const auto place = [&](float& x, float& y) {
         x = std::bit_cast<float>(at.x) + dx;
@@ -174,18 +175,20 @@ rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, r
         path->ops[i] = before = op;
     }
     // Neither do those of glyph markers.
-    if (h.flags & path_box_valid && !h.glyph_count) {
+    if (h.flags & path_box_valid && !h.has_glyphs) {
         path->box = box;
         path->flags |= path_box_valid;
     }
-    if (h.glyph_count) {
-        path->glyphs = mem_new_array<path_glyph>(ctx, h.glyph_count);
+    if (h.has_glyphs) {
+        const uint8_t* glyphs = from + glyphs_offset(static_cast<size_t>(steps - from));
+        uint64_t count;
+        std::memcpy(&count, glyphs, sizeof count);
+        path->glyphs = mem_new_array<path_glyph>(ctx, count);
         if (!path->glyphs)
             return rip_status::VMerror;
-        path->glyph_count = path->glyph_capacity = h.glyph_count;
-        std::memcpy(path->glyphs, from + glyphs_offset(static_cast<size_t>(steps - from)),
-                    size_t{h.glyph_count} * sizeof(path_glyph));
-        for (uint32_t i = 0; i < h.glyph_count; ++i) {
+        path->glyph_count = path->glyph_capacity = static_cast<uint32_t>(count);
+        std::memcpy(path->glyphs, glyphs + sizeof count, count * sizeof(path_glyph));
+        for (uint64_t i = 0; i < count; ++i) {
             ps_ref(path->glyphs[i].sized_font);
             ps_ref(path->glyphs[i].font);
         }

@@ -14,8 +14,8 @@ constexpr size_t most_corners = 1 << 14;
 // A bitmap with a blank border of one dot around it.
 class dot_grid {
 public:
-    dot_grid(std::span<const uint8_t> rows, int32_t columns, int32_t lines)
-        : width(columns), height(lines), dots(static_cast<size_t>(width + 2) * static_cast<size_t>(height + 2), blank) {
+    dot_grid(std::span<const uint8_t> rows, int32_t columns, int32_t lines) : width(columns), height(lines) {
+        dots.resize(static_cast<size_t>(width + 2) * static_cast<size_t>(height + 2));
         const size_t stride = (static_cast<size_t>(width) + 7) / 8;
         for (int32_t y = 0; y < height; ++y) {
             const std::span<const uint8_t> row = rows.subspan(static_cast<size_t>(y) * stride, stride);

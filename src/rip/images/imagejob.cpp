@@ -4,7 +4,6 @@
 #include "rip/colour/colour.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/file.h"
-#include "rip/kernel/frame.h"
 #include "rip/kernel/losses.h"
 #include "rip/kernel/vm.h"
 
@@ -78,7 +77,7 @@ bool image_job::plan_rows() {
 
 // ----- reading
 
-ps_value image_job::wait(const cont_frame* top) const {
+rip_status image_job::wait(const cont_frame* top) const {
     return ctx->exec_top != top ? rip_status::again : rip_status::input_wait;
 }
 
@@ -96,7 +95,7 @@ bool image_job::mend_row(image_source& s) const {
 }
 
 // Each source in turn is filled once, so that procedures are called in their order.
-ps_value image_job::read(bool& ended) {
+rip_status image_job::read() {
     for (size_t complete = 0; complete < sources.size();) {
         image_source& s = sources[source];
         file_body* f = ps_as_file(s.file)->body;
@@ -119,10 +118,8 @@ ps_value image_job::read(bool& ended) {
             case file_step::failed:
                 return rip_status::ioerror;
             case file_step::end:
-                if (!mend_row(s)) {
-                    ended = true;
-                    return rip_status::ok;
-                }
+                if (!mend_row(s))
+                    return rip_status::handled;
             }
         }
         complete = s.data.size() == s.wanted ? complete + 1 : 0;
@@ -167,7 +164,7 @@ bool image_job::mask_precedes_image() const {
 
 // The rows are then taken from memory. A filter is read past its end-of-data marker, and a procedure is not called more
 // often than the mask needs.
-ps_value image_job::read_whole_mask() {
+rip_status image_job::read_whole_mask() {
     const size_t size = whole_mask_bytes();
     if (size > most_mask_bytes)
         return rip_status::limitcheck;
@@ -175,14 +172,15 @@ ps_value image_job::read_whole_mask() {
     const bool from_procedure = ps_as_file(s.file)->body->kind == file_kind::proc_source;
     s.wanted = from_procedure ? size : size + 4096;
     for (bool ended = false; !ended;) {
-        if (const ps_value result = read(ended); !(result == rip_status::ok))
-            return result;
+        const rip_status status = read();
+        if (status != rip_status::ok && status != rip_status::handled)
+            return status;
         s.data.resize(std::min(s.data.size(), size));
-        ended |= from_procedure;
+        ended = from_procedure || status == rip_status::handled;
     }
     const ps_value file = ps_file_of_bytes(ctx, std::exchange(s.data, {}));
     if (!ps_is_file(file))
-        return file;
+        return file.status();
     s.file = {ctx, file};
     return rip_status::ok;
 }
@@ -344,96 +342,72 @@ rip_status image_job::deliver() {
     return send_image_data(ctx, &record);
 }
 
-// Each stage names the next one before it does anything that may have to wait.
-ps_value image_job::run() {
-    for (;;) {
-        rip_status status = rip_status::ok;
-        switch (next) {
-        case stage::install_colour:
-            next = stage::begin;
-            if (has_image())
-                status = image_colour_install(ctx, colour);
+// ----- from the first row to the last
+
+rip_status image_job::begin() {
+    const rip_status status = send_image_begin(ctx, &record);
+    begun = !failed(status) && status != rip_status::handled;
+    drops = !begun;
+    return status;
+}
+
+// True when a document's image has given all rows that are seen.
+bool image_job::shows_no_more() const {
+    return from_document &&
+           (drops || (image_rows - first_row >= record.height0 && mask_rows - mask_first_row >= record.mask_height0));
+}
+
+// Reads a filter to its end, so that what follows its data can be read.
+ps_task image_job::drain(const image_source& s) const {
+    // A procedure may give the same text each time, and so never the end of its data. But one that reads the job's file
+    // has to take all of a picture of which the image shows only the first rows.
+    constexpr int64_t most_from_procedure = 1 << 26;
+    ps_file* file = ps_as_file(s.file);
+    int64_t drained = 0;
+    while (file->refs == 1 && file->body->kind == file_kind::decoder && ps_file_chain_delimited(file) &&
+           (drained <= most_from_procedure || bottom(s)->kind != file_kind::proc_source)) {
+        const int64_t rest = std::max<int64_t>(file->body->avail, 0);
+        file->body->take(rest);
+        drained += rest;
+        const cont_frame* top = ctx->exec_top;
+        const file_step filled = ps_file_fill(ctx, file);
+        if (filled == file_step::wait)
+            co_await ps_step(wait(top));
+        else if (filled != file_step::ready)
             break;
-        case stage::begin:
-            next = mask_precedes_image() ? stage::mask_ahead : stage::next_rows;
-            drops = record.skip_data || (record.height0 == 0 && record.mask_height0 == 0);
-            if (drops)
-                break;
-            begun = true;
-            status = send_image_begin(ctx, &record);
-            if (status == rip_status::handled) {
-                begun = false;
-                drops = true;
-                status = rip_status::ok;
-            } else if (failed(status)) {
-                begun = false;
-            }
-            break;
-        case stage::mask_ahead:
-            if (const ps_value result = read_whole_mask(); !(result == rip_status::ok))
-                return result;
-            next = stage::next_rows;
-            break;
-        case stage::next_rows:
-            drops |= std::exchange(record.skip_data, false);
-            next = plan_rows() ? stage::read : stage::end;
-            if (from_document && (drops || (image_rows - first_row >= record.height0 &&
-                                            mask_rows - mask_first_row >= record.mask_height0)))
-                next = stage::end;
-            break;
-        case stage::read: {
-            bool ended = false;
-            if (const ps_value result = read(ended); !(result == rip_status::ok))
-                return result;
-            if (ended && !from_document)
-                report_lost_rows();
-            next = ended ? stage::end : stage::deliver;
-            break;
-        }
-        case stage::deliver:
-            if (delivered >= std::max(block_images, block_masks))
-                next = stage::next_rows;
-            else
-                status = deliver();
-            break;
-        case stage::end:
-            next = from_document ? stage::done : stage::drain;
-            source = 0;
-            if (std::exchange(begun, false))
-                status = send_image_end(ctx);
-            break;
-        case stage::drain: // filters are read to their end, so that what follows their data can be read
-            if (source == sources.size()) {
-                next = stage::done;
-                break;
-            }
-            if (const image_source& s = sources[source]; s.file.get().object()->refs == 1) {
-                ps_file* file = ps_as_file(s.file);
-                // A procedure may give the same text each time, and so never the end of its data. But one that reads
-                // the job's file has to take all of a picture of which the image shows only the first rows.
-                constexpr int64_t most_from_procedure = 1 << 26;
-                const bool is_endless = bottom(s)->kind == file_kind::proc_source && drained > most_from_procedure;
-                if (file->body->kind == file_kind::decoder && ps_file_chain_delimited(file) && !is_endless) {
-                    const int64_t rest = std::max<int64_t>(file->body->avail, 0);
-                    file->body->take(rest);
-                    drained += rest;
-                    const cont_frame* top = ctx->exec_top;
-                    const file_step step = ps_file_fill(ctx, file);
-                    if (step == file_step::wait)
-                        return wait(top);
-                    if (step == file_step::ready)
-                        break;
-                }
-            }
-            ++source;
-            drained = 0;
-            break;
-        case stage::done:
-            return rip_status::ok;
-        }
-        if (status == rip_status::again || failed(status))
-            return status;
     }
+}
+
+ps_task image_job::run() {
+    const auto is_interrupted = [](rip_status s) { return s == rip_status::again || s == rip_status::input_wait; };
+    if (has_image())
+        co_await ps_step(image_colour_install(ctx, colour));
+    const bool mask_comes_first = mask_precedes_image();
+    drops = record.skip_data || (record.height0 == 0 && record.mask_height0 == 0);
+    if (!drops)
+        co_await ps_step(begin());
+    if (mask_comes_first)
+        while (is_interrupted(co_await ps_step(read_whole_mask())))
+            ;
+    for (;;) {
+        drops |= std::exchange(record.skip_data, false);
+        if (!plan_rows() || shows_no_more())
+            break;
+        rip_status got = rip_status::again;
+        while (is_interrupted(got))
+            got = co_await ps_step(read());
+        if (got == rip_status::handled && !from_document)
+            report_lost_rows();
+        if (got != rip_status::ok)
+            break;
+        while (delivered < std::max(block_images, block_masks))
+            co_await ps_step(deliver());
+    }
+    if (std::exchange(begun, false))
+        co_await ps_step(send_image_end(ctx));
+    if (!from_document)
+        for (const image_source& s : sources)
+            co_await drain(s);
 }
 
 } // namespace rip

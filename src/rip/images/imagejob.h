@@ -3,14 +3,13 @@
 
 #include "rip/graphics/colour.h"
 #include "rip/graphics/image.h"
+#include "rip/kernel/task.h"
 
 #include <cstddef>
 #include <memory>
 #include <vector>
 
 namespace rip {
-
-struct cont_frame;
 
 // This tells how an image and its mask share the data sources.
 enum class image_interleave : uint8_t {
@@ -32,9 +31,8 @@ struct image_source {
     size_t wanted = 0;
 };
 
-// image_setup makes the job and pushes the frame "@image", which owns it. The job plans a block of rows, reads it from
-// the sources and delivers it row by row. Any source or device may make it wait, so `next` always names the stage at
-// which it goes on.
+// image_setup makes the job and pushes the frame "@image", which runs it. The job plans a block of rows, reads it from
+// the sources and delivers it row by row.
 class image_job {
 public:
     explicit image_job(rip_context* context) : ctx(context) {}
@@ -42,7 +40,7 @@ public:
     image_job(const image_job&) = delete;
     image_job& operator=(const image_job&) = delete;
 
-    ps_value run();
+    ps_task run();
     bool survives_restore() const;
 
     rip_context* ctx;
@@ -64,22 +62,24 @@ public:
     bool is_of_program = false; // PostScript draws it. Devices for documents tell themselves which rows are missing.
 
 private:
-    enum class stage : uint8_t { install_colour, begin, mask_ahead, next_rows, read, deliver, end, drain, done };
-
     bool has_image() const { return image.height > 0 && image.width > 0; }
     bool has_mask() const { return mask.height > 0 && mask.width > 0; }
     size_t image_row_bytes() const;
     size_t mask_row_bytes() const { return (static_cast<size_t>(mask.width) + 7) / 8; }
 
+    rip_status begin();
     bool plan_rows(); // Returns false when no rows are left.
-    ps_value read(bool& ended);
+    bool shows_no_more() const;
+    // These two are called until they answer neither `again` nor input_wait. `handled` tells that the data have ended.
+    rip_status read();
+    rip_status read_whole_mask();
     bool mend_row(image_source& s) const;
     void report_lost_rows() const;
     bool mask_precedes_image() const;
     size_t whole_mask_bytes() const { return mask_row_bytes() * static_cast<size_t>(mask.height); }
-    ps_value read_whole_mask();
-    ps_value wait(const cont_frame* top) const;
+    rip_status wait(const cont_frame* top) const;
     rip_status deliver();
+    ps_task drain(const image_source& s) const;
     void take_image_row(const uint8_t* data);
     void take_mask_row(const uint8_t* data);
     void take_mask_samples(const uint8_t* data);
@@ -87,10 +87,8 @@ private:
     void unpack(const uint8_t* data, size_t component, size_t step, size_t first_sample, size_t count, uint8_t* out,
                 size_t out_step) const;
 
-    stage next = stage::install_colour;
     bool begun = false, drops = false;
     size_t source = 0;                     // the source that is read next
-    int64_t drained = 0;                   // the bytes that it gave after the image's last row
     int32_t image_rows = 0, mask_rows = 0; // the rows taken so far
     int32_t balance = 0;                   // This keeps an image and a mask of different heights in step.
     // The block that was read last has this many rows of each kind, and this many steps have been delivered.

@@ -7,7 +7,6 @@
 #include "rip/images/imagejob.h"
 #include "rip/images/images.h"
 #include "rip/kernel/file.h"
-#include "rip/kernel/frame.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/objects.h"
 #include "rip/kernel/sources.h"
@@ -37,13 +36,6 @@ ps_value encoder_of(ps_value file) {
                 return encoder;
     return rip_status::ok;
 }
-
-struct image_frame {
-    std::unique_ptr<image_job> job;
-
-    ps_value run(cont_frame&) const { return job->run(); }
-    bool survives_restore(rip_context*) const { return job->survives_restore(); }
-};
 
 class image_reader {
 public:
@@ -605,12 +597,10 @@ rip_status image_reader::run(colour_record* given) {
         int32_t bits = 1;
         static_cast<void>(dev_ask<control::image_one_bit_black>(ctx, bits));
     }
-    auto* frame = ps_push_frame<image_frame>(ctx, 0, "@image"_n);
-    if (!frame)
-        return rip_status::execstackoverflow;
-    frame->job = std::move(job);
-    ps_pop(ctx, operands);
-    return rip_status::again;
+    const rip_status status = ps_push_task(ctx, "@image"_n, std::move(job), &image_job::run);
+    if (!failed(status))
+        ps_pop(ctx, operands);
+    return status;
 }
 
 rip_status op_image(rip_context* ctx, ps_object* self) {

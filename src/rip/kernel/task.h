@@ -95,13 +95,13 @@ public:
     ps_task_loop(const ps_task_loop&) = delete;
     ps_task_loop& operator=(const ps_task_loop&) = delete;
 
-    // Returns what the frame has to answer: `ok` at the end, and `again` when the interpreter has to run first. Throws
-    // the error of the first task; nothing is left to do then, should the error's handler come back.
-    rip_status run() {
+    // Returns what the frame has to answer: `ok` at the end, and before that whatever a task waits for. Throws the
+    // error of the first task; nothing is left to do then, should the error's handler come back.
+    ps_value run() {
         answer = rip_status::ok;
         while (const ps_task::handle task = innermost) {
             task.resume();
-            if (answer != rip_status::ok)
+            if (answer)
                 return answer;
             if (task.done())
                 innermost = task.promise().waiting;
@@ -115,12 +115,12 @@ public:
         task.promise().loop = this;
         task.promise().waiting = std::exchange(innermost, task);
     }
-    void wait(rip_status reason) { answer = reason; }
+    void wait(ps_value reason) { answer = reason; }
 
 private:
     ps_task first;
     ps_task::handle innermost;
-    rip_status answer = rip_status::ok;
+    ps_value answer = rip_status::ok;
 };
 
 inline void ps_task::await_suspend(handle parent) { parent.promise().loop->push(coroutine); }
@@ -140,19 +140,20 @@ struct ps_answer {
 };
 
 // Awaits the answer of a call whose error doesn't end the task: should the error's handler come back, the task goes on
-// with what follows.
+// with what follows. The answer may also be an object, such as a procedure, which is executed first.
 struct ps_step {
-    rip_status status;
+    ps_value answer;
 
-    explicit ps_step(rip_status answer) : status(answer) {}
-    bool await_ready() const noexcept { return status != rip_status::again && !failed(status); }
-    void await_suspend(ps_task::handle task) const { task.promise().loop->wait(status); }
-    rip_status await_resume() const { return status; }
+    explicit ps_step(ps_value given) : answer(given) {}
+    bool await_ready() const noexcept { return answer == rip_status::ok || answer == rip_status::handled; }
+    void await_suspend(ps_task::handle task) const { task.promise().loop->wait(answer); }
+    rip_status await_resume() const { return answer.is_status() ? answer.status() : rip_status::ok; }
 };
 inline ps_answer ps_task::promise_type::await_transform(rip_status answer) { return ps_answer(answer); }
 
 // Runs one of the job's tasks in a frame that owns the job. Returns `again`, as an operator does that has pushed a
-// frame.
+// frame. The job may have the functions `leave` and `survives_restore`, which mean what they do in a typed frame's
+// record.
 template<class Job>
 rip_status ps_push_task(rip_context* ctx, ps_value marker, std::unique_ptr<Job> job, ps_task (Job::*task)()) {
     struct task_frame {
@@ -166,14 +167,23 @@ rip_status ps_push_task(rip_context* ctx, ps_value marker, std::unique_ptr<Job> 
                 return failure.status;
             }
         }
+        void leave(rip_context*) {
+            if constexpr (requires { job->leave(); })
+                job->leave();
+        }
+        bool survives_restore(rip_context*) const {
+            if constexpr (requires { job->survives_restore(); })
+                return job->survives_restore();
+            return true;
+        }
     };
     static_assert(alignof(task_frame) <= 8);
+    ps_task begun = ((*job).*task)();
     cont_frame* frame = ps_push_continuation(ctx, frame_run_of<task_frame>, frame_cleanup_of<task_frame>, 0, marker,
                                              sizeof(task_frame));
     if (!frame)
         return rip_status::execstackoverflow;
-    Job& owned = *job;
-    new (frame->local()) task_frame{std::move(job), ps_task_loop((owned.*task)())};
+    new (frame->local()) task_frame{std::move(job), ps_task_loop(std::move(begun))};
     return rip_status::again;
 }
 

@@ -32,18 +32,16 @@ rip_status pd_install_device(rip_context* ctx, ps_dict* request) {
 
     // The caller keeps the old chain and dictionary until all has gone well.
     gstate* gs = ctx->gs;
-    ps_dict* old = gs->page_dict;
-    page_params* old_page = gs->page_device;
-    gs->page_dict = nullptr;
-    gs->page_device = nullptr;
+    ps_owner old(ctx, std::exchange(gs->page_dict, nullptr));
+    page_params* old_page = std::exchange(gs->page_device, nullptr);
     const auto install = [&]() -> rip_status {
         RETURN_IF_FAILED(type->open(ctx, options.c_str()));
         if (!gs->page_dict) {
-            ps_dict* dict = nullptr;
-            RETURN_IF_FAILED(dev_ask<control::make_page_params>(ctx, dict));
-            if (!dict)
+            ps_owner<ps_dict*> made;
+            RETURN_IF_FAILED(dev_ask<control::make_page_params>(ctx, made));
+            if (!made)
                 return rip_status::configurationerror;
-            gs->page_dict = dict;
+            gs->page_dict = made.release();
         }
         ps_dict* dict = gs->page_dict;
         page_params* page = gs->page_device = page_params_of(dict);
@@ -65,13 +63,10 @@ rip_status pd_install_device(rip_context* ctx, ps_dict* request) {
     };
     const rip_status status = install();
     if (failed(status)) {
-        ps_unref(ctx, gs->page_dict);
-        gs->page_dict = old;
+        ps_replace(ctx, gs->page_dict, std::move(old));
         gs->page_device = old_page;
         ps_set_errorinfo(ctx, "OutputDevice"_n, wanted);
-        return status;
     }
-    ps_unref(ctx, old);
     return status;
 }
 

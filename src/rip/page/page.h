@@ -16,7 +16,7 @@ struct dev_class;
 struct gstate;
 
 // Makes a dictionary of this capacity with an empty record. Returns null when memory is short.
-ps_dict* page_dict_new(rip_context* ctx, uint32_t capacity);
+ps_owner<ps_dict*> page_dict_new(rip_context* ctx, uint32_t capacity);
 bool page_params_release(rip_context* ctx, ps_object* object);
 
 // Pushes the frame that leaves the current page device for that of a saved state, and then calls `install`. The frame

@@ -17,10 +17,9 @@ struct PageTest : GraphicsTest {
 
     // A page of gray pixels.
     void open(int32_t width, int32_t height) {
-        ps_dict* dict = page_dict_new(ctx, 4);
-        ASSERT_TRUE(dict);
-        ctx->gs->page_dict = dict;
-        page_params* page = ctx->gs->page_device = page_params_of(dict);
+        ctx->gs->page_dict = page_dict_new(ctx, 4).release();
+        ASSERT_TRUE(ctx->gs->page_dict);
+        page_params* page = ctx->gs->page_device = page_params_of(ctx->gs->page_dict);
         page->device_box = page->imageable_box = {0, width, 0, height};
         page->plate_order = {"Gray"_n};
         page->process_models = model_gray;

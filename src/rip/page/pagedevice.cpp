@@ -1,5 +1,5 @@
 // setpagedevice, showpage and their kin. Both run procedures of the page-device dictionary between their steps, so each
-// is a frame that goes on where it was.
+// is a task.
 #include "rip/page/pagedevice.h"
 
 #include "rip/page/page.h"
@@ -10,22 +10,23 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/task.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <memory>
+#include <optional>
 #include <utility>
 
 namespace rip {
 namespace {
 
-constexpr ps_value go_on = rip_status::handled; // between the steps of a frame: the next one, please
-
-// A procedure of the page-device dictionary, or ps_no_value.
-ps_value page_procedure(const ps_dict* dict, ps_value name) {
+// A procedure of a page-device dictionary, or ok if it has none.
+ps_value procedure_of(const ps_dict* dict, ps_value name) {
     const ps_value v = dict ? ps_dict_get(dict, name) : ps_no_value;
-    return ps_is_procedure(v) ? v : ps_no_value;
+    return ps_is_procedure(v) ? v : rip_status::ok;
 }
 
 rip_status pop_bool(rip_context* ctx, bool& value) {
@@ -67,20 +68,57 @@ rip_status output_done(rip_context* ctx, page_params* page, bool turns) {
 // What the host wants to be executed before a page is output.
 ps_value host_page_step(rip_context* ctx) {
     const auto step = ctx->config->page_output_step;
-    const ps_value object = step ? step(ctx) : ps_value(rip_status::ok);
-    return object ? object : go_on;
+    return step ? step(ctx) : rip_status::ok;
 }
 
-ps_value passed(rip_status status) { return failed(status) || status == rip_status::again ? ps_value(status) : go_on; }
+// A job may have an initgraphics of its own, as those that put several pages on a sheet do.
+ps_value initgraphics_of_job(const rip_context* ctx) { return ps_dict_get(ctx->systemdict, "initgraphics"_n); }
 
 // What BeginPage draws is on every page. The distiller must not take it for a page that the job has begun.
 rip_status page_begun(rip_context* ctx) {
     if (!ctx->distiller)
         return rip_status::ok;
     ps_value request = ps_name_intern(ctx, "dist_page_begun");
-    const rip_status status = request.is_error() ? request.status() : dev_ask<control::operator_override>(ctx, request);
-    return failed(status) ? status : rip_status::ok;
+    return request.is_error() ? request.status() : accepted(dev_ask<control::operator_override>(ctx, request));
 }
+
+// What both tasks share. The procedures that they run may change the graphics state, so a task reads it anew after each
+// of its steps. It goes on behind a step that has failed when the error's handler comes back.
+class page_task {
+protected:
+    using step = ps_step;
+
+    explicit page_task(rip_context* context) : ctx(context), gs(*context->gs) {}
+
+    // EndPage tells whether the page is wanted. Without it the answer stays as it is. The reason is 0 for showpage, 1
+    // for copypage, and 2 when the device goes.
+    ps_task end_page(int32_t reason, bool& is_wanted) {
+        const ps_value procedure = start(procedure_of(gs.page_dict, "EndPage"_n), reason);
+        if (!procedure)
+            co_return;
+        co_await step(procedure);
+        co_await step(pop_bool(ctx, is_wanted));
+    }
+    ps_task begin_page() {
+        co_await step(start(procedure_of(gs.page_dict, "BeginPage"_n)));
+        co_await step(page_begun(ctx));
+    }
+
+    rip_context* const ctx;
+    gstate& gs;
+
+private:
+    // Pushes the operands of a procedure. The page's number is the first.
+    ps_value start(ps_value procedure, std::optional<int32_t> second = {}) const {
+        if (!procedure)
+            return procedure;
+        RETURN_IF_FAILED(ps_ostack_reserve(ctx, 2));
+        *++ctx->op = ps_value::of_int(gs.page_device->page_count);
+        if (second)
+            *++ctx->op = ps_value::of_int(*second);
+        return procedure;
+    }
+};
 
 // ----- setpagedevice, and saved states whose page device comes back
 
@@ -93,255 +131,163 @@ rip_status leave_null_device(rip_context* ctx) {
 
 rip_status op_nulldevice(rip_context* ctx, ps_object* self);
 
-struct device_frame {
-    enum stage : int32_t {
-        end_page,
-        end_page_answer,
-        host_step,
-        output,
-        output_over,
-        marks_end,
-        deactivate,
-        install,
-        reinstate_start,
-        request,
-        settle,
-        start_halftones,
-        default_state,
-        install_procedure,
-        installed,
-        announce,
-        announce_end,
-        screens,
-        graphics,
-        begin_page,
-        report_policies,
-        finished,
-    };
+class device_change : page_task {
+public:
+    // `reinstate` is set when the device of a saved state comes back.
+    device_change(rip_context* context, device_install* function, ps_object* given, bool reinstate, bool force_output)
+        : page_task(context), install(function), argument(ps_share(context, given)), reinstates(reinstate),
+          forces_output(force_output) {}
+    ~device_change() { static_cast<void>(dev_release(ctx, old_chain)); }
+    device_change(const device_change&) = delete;
+    device_change& operator=(const device_change&) = delete;
 
-    device_install* function;
-    ps_object* argument; // counted
-    ps_dict* old_dict;   // counted; null once nothing needs to be put back
-    dev_node* old_chain; // counted
-    ps_dict* report;     // counted; policies that were applied
-    float old_resolution[2];
-    stage at;
-    bool reinstate, force_output;
-    bool left_null_device; // It comes back when the request fails.
-
-    ps_value run(cont_frame& frame) {
-        for (;;) {
-            const ps_value answer = step(frame.ctx);
-            if (!(answer == go_on))
-                return answer;
+    ps_task run() {
+        if (gs.page_dict)
+            co_await end_device();
+        if (gs.page_device)
+            std::copy_n(gs.page_device->resolution, 2, old_resolution);
+        old_dict = ps_share(ctx, gs.page_dict);
+        old_chain = gs.device_chain;
+        ++old_chain->refs;
+        co_await step(install(ctx, argument));
+        if (!reinstates) {
+            co_await set_up_device();
+        } else {
+            if (!gs.page_device || gs.device_flags & dev_null)
+                co_return;
+            co_await step(dev_ask<control::device_keys>(ctx));
+            gs.page_device->page_count = 0;
+            if (!has_old_resolution())
+                co_await step(halftone_refresh_device(ctx, reason_setup, gs.device_chain));
+            co_await step(dev_ask<control::page_start>(ctx, 1));
         }
+        co_await begin_page();
+        is_settled = true;
+        co_await step(report_policies());
     }
 
-    ps_value step(rip_context* ctx);
-    rip_status open_request(rip_context* ctx);
-    rip_status apply(rip_context* ctx, page_params* page, const page_params* old);
-    rip_status offer_device_keys(rip_context* ctx, const page_params* page, bool resolution_refused);
-    rip_status settle_state(rip_context* ctx);
-    void release(rip_context* ctx);
-    void put_back(rip_context* ctx);
-
-    bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        rip_context* ctx = frame.ctx;
-        if (reason == cleanup_reason::restore)
-            return !argument || vm_object_survives_restore(ctx, argument);
-        if (reason == cleanup_reason::popped && at != finished && at > install)
-            put_back(ctx);
-        if (reason == cleanup_reason::popped && at != finished && left_null_device)
+    // After an error on the way the former device is in force again.
+    void leave() {
+        if (reinstates || is_settled)
+            return;
+        if (old_chain)
+            put_back();
+        if (left_null_device)
             static_cast<void>(op_nulldevice(ctx, nullptr));
-        release(ctx);
-        return true;
     }
+    bool survives_restore() const { return !argument || vm_object_survives_restore(ctx, argument.get()); }
+
+private:
+    ps_task end_device();
+    ps_task set_up_device();
+    rip_status open_request();
+    rip_status apply(page_params* page, const page_params* old);
+    rip_status offer_device_keys(const page_params* page, bool resolution_refused);
+    rip_status settle_state();
+    rip_status make_bottom_state();
+    ps_value report_policies();
+    void put_back();
+    bool has_old_resolution() const { return std::ranges::equal(old_resolution, gs.page_device->resolution); }
+
+    device_install* const install;
+    const ps_owner<ps_object*> argument;
+    const bool reinstates, forces_output;
+    ps_owner<ps_dict*> old_dict;
+    dev_node* old_chain = nullptr; // counted
+    float old_resolution[2] = {};
+    ps_owner<ps_dict*> report;     // the policies that were applied
+    bool left_null_device = false; // It comes back when the request fails.
+    bool is_settled = false;
 };
 
-void device_frame::release(rip_context* ctx) {
-    ps_unref(ctx, std::exchange(argument, nullptr));
-    ps_unref(ctx, std::exchange(old_dict, nullptr));
-    ps_unref(ctx, std::exchange(report, nullptr));
-    static_cast<void>(dev_release(ctx, std::exchange(old_chain, nullptr)));
-}
-
-// An error on the way: the former device is in force again.
-void device_frame::put_back(rip_context* ctx) {
-    if (reinstate || !old_chain)
-        return;
-    gstate* gs = ctx->gs;
-    dev_node* failed_chain = std::exchange(gs->device_chain, std::exchange(old_chain, nullptr));
-    gs->device_flags = gs->device_chain->flags;
-    ps_dict* failed_dict = std::exchange(gs->page_dict, std::exchange(old_dict, nullptr));
-    gs->page_device = gs->page_dict ? page_params_of(gs->page_dict) : nullptr;
+void device_change::put_back() {
+    dev_node* failed_chain = std::exchange(gs.device_chain, std::exchange(old_chain, nullptr));
+    gs.device_flags = gs.device_chain->flags;
+    const ps_owner failed_dict(ctx, std::exchange(gs.page_dict, old_dict.release()));
+    gs.page_device = gs.page_dict ? page_params_of(gs.page_dict) : nullptr;
     static_cast<void>(dev_release(ctx, failed_chain));
-    ps_unref(ctx, failed_dict);
-    if (gs->page_device)
-        gs_set_ctm_of(ctx, gs, gs->page_device->default_matrix);
+    if (gs.page_device)
+        gs_set_ctm_of(ctx, &gs, gs.page_device->default_matrix);
     static_cast<void>(pd_initclip(ctx));
 }
 
-ps_value device_frame::step(rip_context* ctx) {
-    gstate* gs = ctx->gs;
-    page_params* page = gs->page_device;
-    switch (at) {
-    case end_page: {
-        at = marks_end;
-        if (!gs->page_dict)
-            return go_on;
-        if (!reinstate && gs->device_flags & dev_null) {
-            left_null_device = true;
-            RETURN_IF_FAILED(leave_null_device(ctx));
+// The current device puts out what is left, and goes.
+ps_task device_change::end_device() {
+    if (!reinstates && gs.device_flags & dev_null) {
+        left_null_device = true;
+        co_await step(leave_null_device(ctx));
+    }
+    bool is_wanted = false;
+    co_await end_page(2, is_wanted);
+    const page_params& page = *gs.page_device;
+    const bool half_sheet = (page.pd_flags & PD_DUPLEX && !(page.pd_flags & PD_FIRST_SIDE)) ||
+                            (page.pd_flags & PD_SIGNATURE && page.signature_cell != 0);
+    if (is_wanted || forces_output || half_sheet) {
+        co_await step(host_page_step(ctx));
+        if (gs.device_flags & dev_has_page && gs.page_device->pd_flags & PD_OUTPUT_PAGE) {
+            gs.page_device->signature_cell = 0; // A sheet that can't be written must not hold up every later device.
+            co_await step(output_page(ctx, gs.page_device, true));
+            co_await step(output_done(ctx, gs.page_device, true));
         }
-        const ps_value procedure = page_procedure(gs->page_dict, "EndPage"_n);
-        if (procedure == ps_no_value)
-            return go_on;
-        RETURN_IF_FAILED(ps_ostack_reserve(ctx, 2));
-        *++ctx->op = ps_value::of_int(page->page_count);
-        *++ctx->op = ps_value::of_int(2); // the device goes
-        at = end_page_answer;
-        return procedure;
     }
-    case end_page_answer: {
-        bool wanted;
-        RETURN_IF_FAILED(pop_bool(ctx, wanted));
-        const bool half_sheet = (page->pd_flags & PD_DUPLEX && !(page->pd_flags & PD_FIRST_SIDE)) ||
-                                (page->pd_flags & PD_SIGNATURE && page->signature_cell != 0);
-        at = wanted || force_output || half_sheet ? host_step : marks_end;
-        return go_on;
-    }
-    case host_step:
-        at = output;
-        return host_page_step(ctx);
-    case output:
-        at = marks_end;
-        if (!(gs->device_flags & dev_has_page) || !(page->pd_flags & PD_OUTPUT_PAGE))
-            return go_on;
-        page->signature_cell = 0; // A sheet that can't be written must not hold up every later device.
-        at = output_over;
-        return passed(output_page(ctx, page, true));
-    case output_over:
-        at = marks_end;
-        return passed(output_done(ctx, page, true));
-    case marks_end:
-        at = deactivate;
-        rip_set_job_state(ctx, job_state::running);
-        return gs->page_dict ? passed(dev_ask<control::marks_end>(ctx, 0)) : go_on;
-    case deactivate:
-        at = install;
-        return gs->page_dict ? passed(dev_ask<control::deactivate>(ctx)) : go_on;
+    rip_set_job_state(ctx, job_state::running);
+    co_await step(dev_ask<control::marks_end>(ctx, 0));
+    co_await step(dev_ask<control::deactivate>(ctx));
+}
 
-    case install: {
-        at = reinstate ? reinstate_start : request;
-        if (page)
-            std::copy_n(page->resolution, 2, old_resolution);
-        old_dict = gs->page_dict;
-        if (old_dict)
-            ps_ref(old_dict);
-        old_chain = gs->device_chain;
-        ++old_chain->refs;
-        return passed(function(ctx, argument));
-    }
-    case reinstate_start: {
-        at = finished;
-        if (!page || gs->device_flags & dev_null)
-            return go_on;
-        RETURN_IF_FAILED(dev_ask<control::device_keys>(ctx));
-        page->page_count = 0;
-        if (!std::equal(old_resolution, old_resolution + 2, page->resolution))
-            RETURN_IF_FAILED(halftone_refresh_device(ctx, reason_setup, gs->device_chain));
-        at = begin_page;
-        return passed(dev_ask<control::page_start>(ctx, 1));
-    }
+ps_task device_change::set_up_device() {
+    co_await step(open_request());
+    co_await step(settle_state());
+    // Another device of the same resolution doesn't know yet how fine the screens are.
+    if (!has_old_resolution() || gs.page_device->screen_frequency == 0)
+        co_await step(halftone_refresh_device(ctx, reason_setup, gs.device_chain));
+    if (const ps_value server = ps_dict_get(ctx->systemdict, "serverdict"_n); ps_is_dict(server))
+        co_await step(procedure_of(server.as<ps_dict>(), "defaultgraphicsstate"_n));
+    co_await step(procedure_of(gs.page_dict, "Install"_n));
+    gs.page_device->default_matrix = gs.user_ctm;
+    co_await step(make_bottom_state());
+    co_await step(colour_chain_setup(ctx));
+    co_await step(dev_ask<control::page_start>(ctx, 1));
+    co_await step(dev_ask<control::marks_end>(ctx, 1));
+    if (halftone_lacks_tiles(ctx)) // Only now is it known whether the new device is screened.
+        co_await step(halftone_refresh_device(ctx, reason_setup, gs.device_chain));
+    co_await step(initgraphics_of_job(ctx));
+}
 
-    case request:
-        at = settle;
-        return passed(open_request(ctx));
-    case settle:
-        at = start_halftones;
-        return passed(settle_state(ctx));
-    case start_halftones:
-        at = default_state;
-        // Another device of the same resolution doesn't know yet how fine the screens are.
-        return std::equal(old_resolution, old_resolution + 2, page->resolution) && page->screen_frequency != 0
-                   ? go_on
-                   : passed(halftone_refresh_device(ctx, reason_setup, gs->device_chain));
-    case default_state: {
-        at = install_procedure;
-        const ps_value server = ps_dict_get(static_cast<ps_dict*>(ctx->systemdict), "serverdict"_n);
-        const ps_value procedure =
-            ps_is_dict(server) ? page_procedure(server.as<ps_dict>(), "defaultgraphicsstate"_n) : ps_no_value;
-        return procedure == ps_no_value ? go_on : procedure;
-    }
-    case install_procedure: {
-        at = installed;
-        const ps_value procedure = page_procedure(gs->page_dict, "Install"_n);
-        return procedure == ps_no_value ? go_on : procedure;
-    }
-    case installed: {
-        at = announce;
-        page->default_matrix = gs->user_ctm;
-        // The state that grestoreall comes back to is this one.
-        if (gs->saved && gs->saved->kind == saved_kind::bottom) {
-            gstate* bottom = std::exchange(gs->saved, nullptr);
-            if (rip_status status = gs_push(ctx); failed(status)) {
-                gs->saved = bottom;
-                return status;
-            }
-            gs->saved->kind = saved_kind::bottom;
-            gs_free_saved(ctx, bottom);
-        }
-        return passed(colour_chain_setup(ctx));
-    }
-    case announce:
-        at = announce_end;
-        return passed(dev_ask<control::page_start>(ctx, 1));
-    case announce_end:
-        at = screens;
-        return passed(dev_ask<control::marks_end>(ctx, 1));
-    case screens:
-        // Only now is it known whether the new device is screened.
-        at = graphics;
-        return halftone_lacks_tiles(ctx) ? passed(halftone_refresh_device(ctx, reason_setup, gs->device_chain)) : go_on;
-    case graphics: {
-        at = begin_page;
-        // A job may have an initgraphics of its own, as those that put several pages on a sheet do.
-        return ps_dict_get(ctx->systemdict, "initgraphics"_n);
-    }
-    case begin_page: {
-        at = report_policies;
-        const ps_value procedure = page_procedure(gs->page_dict, "BeginPage"_n);
-        if (procedure == ps_no_value)
-            return go_on;
-        RETURN_IF_FAILED(ps_push(ctx, ps_value::of_int(page->page_count)));
-        return procedure;
-    }
-    case report_policies: {
-        at = finished;
-        RETURN_IF_FAILED(page_begun(ctx));
-        const ps_value policies = report ? ps_dict_get(gs->page_dict, "Policies"_n) : ps_no_value;
-        const ps_value procedure =
-            ps_is_dict(policies) ? page_procedure(policies.as<ps_dict>(), "PolicyReport"_n) : ps_no_value;
-        if (procedure == ps_no_value || report->count == 0)
-            return go_on;
-        RETURN_IF_FAILED(ps_push(ctx, std::exchange(report, nullptr)));
-        return procedure;
-    }
-    case finished:
+// The state that grestoreall comes back to is this one.
+rip_status device_change::make_bottom_state() {
+    if (!gs.saved || gs.saved->kind != saved_kind::bottom)
         return rip_status::ok;
+    gstate* bottom = std::exchange(gs.saved, nullptr);
+    if (rip_status status = gs_push(ctx); failed(status)) {
+        gs.saved = bottom;
+        return status;
     }
+    gs.saved->kind = saved_kind::bottom;
+    gs_free_saved(ctx, bottom);
     return rip_status::ok;
 }
 
+// The procedure that hears of them is a step of the task.
+ps_value device_change::report_policies() {
+    const ps_value policies = ps_dict_get(gs.page_dict, "Policies"_n);
+    if (!report || report->count == 0 || !ps_is_dict(policies))
+        return rip_status::ok;
+    const ps_value procedure = procedure_of(policies.as<ps_dict>(), "PolicyReport"_n);
+    if (procedure)
+        RETURN_IF_FAILED(ps_push(ctx, report.release()));
+    return procedure;
+}
+
 // The merged dictionary becomes a page: medium, boxes, matrices, and the keys that only the device knows.
-rip_status device_frame::open_request(rip_context* ctx) {
-    ps_dict* dict = ctx->gs->page_dict;
+rip_status device_change::open_request() {
+    ps_dict* dict = gs.page_dict;
     page_params* page = page_params_of(dict);
     const ps_value policies = ps_dict_get(dict, "Policies"_n);
     if (!ps_is_dict(policies))
         return rip_status::typecheck;
-    if (!(page_procedure(policies.as<ps_dict>(), "PolicyReport"_n) == ps_no_value)) {
-        report = ps_dict_new(ctx, 16, ctx->vm_mode);
+    if (procedure_of(policies.as<ps_dict>(), "PolicyReport"_n)) {
+        report = {ctx, ps_dict_new(ctx, 16, ctx->vm_mode)};
         if (!report)
             return rip_status::VMerror;
     }
@@ -358,7 +304,7 @@ rip_status device_frame::open_request(rip_context* ctx) {
     const page_params* old = old_dict ? page_params_of(old_dict) : nullptr;
     RETURN_IF_FAILED(pd_select_medium(ctx, dict, page, old, report));
     RETURN_IF_FAILED(pd_select_output(ctx, dict, report));
-    return apply(ctx, page, old);
+    return apply(page, old);
 }
 
 // Keys that this code interprets; all others are the output device's.
@@ -407,8 +353,8 @@ bool is_device_key(ps_value key, const page_params* page) {
 }
 
 // The device removes the keys that it accepts. Their policies decide on the others.
-rip_status device_frame::offer_device_keys(rip_context* ctx, const page_params* page, bool resolution_refused) {
-    ps_dict* dict = ctx->gs->page_dict;
+rip_status device_change::offer_device_keys(const page_params* page, bool resolution_refused) {
+    ps_dict* dict = gs.page_dict;
     const ps_owner keys(ctx, ps_dict_new(ctx, 8, ctx->vm_mode));
     if (!keys)
         return rip_status::VMerror;
@@ -428,8 +374,8 @@ rip_status device_frame::offer_device_keys(rip_context* ctx, const page_params* 
     return rip_status::ok;
 }
 
-rip_status device_frame::apply(rip_context* ctx, page_params* page, const page_params* old) {
-    ps_dict* dict = ctx->gs->page_dict;
+rip_status device_change::apply(page_params* page, const page_params* old) {
+    ps_dict* dict = gs.page_dict;
     RETURN_IF_FAILED(pd_parse_output_keys(ctx, dict, page));
 
     const std::array before = {page->resolution[0], page->resolution[1]}; // A new device has none yet.
@@ -460,7 +406,7 @@ rip_status device_frame::apply(rip_context* ctx, page_params* page, const page_p
         page->page_size[i] = std::round(page->page_size[i] / 72 * page->resolution[i]) * 72 / page->resolution[i];
     RETURN_IF_FAILED(pd_default_matrix(ctx, page));
     RETURN_IF_FAILED(pd_device_box(ctx, page));
-    RETURN_IF_FAILED(offer_device_keys(ctx, page, resolution_refused));
+    RETURN_IF_FAILED(offer_device_keys(page, resolution_refused));
 
     if (ps_dict_get(dict, "HWResolution"_n) == ps_no_value) {
         ps_array* pair = ps_array_new(ctx, 2, dict->attributes & attr_global);
@@ -472,7 +418,7 @@ rip_status device_frame::apply(rip_context* ctx, page_params* page, const page_p
     }
     page->super_cell_limit = 256; // a cell of this area already shows every level
     RETURN_IF_FAILED(pd_placement(ctx, page));
-    const auto rect = [ctx](const pixel_box& box, rip_path*& path) {
+    const auto rect = [this](const pixel_box& box, rip_path*& path) {
         ps_replace(ctx, path,
                    path_seg_alloc(ctx, static_cast<float>(box.x0), static_cast<float>(box.y0),
                                   static_cast<float>(box.x1), static_cast<float>(box.y1)));
@@ -483,31 +429,30 @@ rip_status device_frame::apply(rip_context* ctx, page_params* page, const page_p
 }
 
 // A page begins with a fresh state.
-rip_status device_frame::settle_state(rip_context* ctx) {
-    gstate* gs = ctx->gs;
+rip_status device_change::settle_state() {
     RETURN_IF_FAILED(pd_initclip(ctx));
     param_cache* params = gs_alloc(ctx, 0);
     if (!params)
         return rip_status::VMerror;
-    gs_free(ctx, std::exchange(gs->params, params));
-    gs->params_serial = params->serial;
+    gs_free(ctx, std::exchange(gs.params, params));
+    gs.params_serial = params->serial;
     RETURN_IF_FAILED(gs_newpath(ctx));
-    gs_set_ctm_of(ctx, gs, gs->page_device->default_matrix);
-    gs->paint_flags = (gs->paint_flags & ~(paint_line_cap | paint_line_join)) | paint_stroke_adjust;
-    gs->half_line_width = 0.5F;
-    gs->miter_limit = 10;
-    gs->flatness = default_flatness;
-    gs->smoothness = 0.01F;
-    if (gs->dash)
-        gs_dash_release(ctx, std::exchange(gs->dash, nullptr));
-    gs->dash_serial = 0;
-    for (ps_value* procedure : {&gs->transfer[0], &gs->transfer[1], &gs->transfer[2], &gs->transfer[3],
-                                &gs->black_generation, &gs->undercolor_removal})
+    gs_set_ctm_of(ctx, &gs, gs.page_device->default_matrix);
+    gs.paint_flags = (gs.paint_flags & ~(paint_line_cap | paint_line_join)) | paint_stroke_adjust;
+    gs.half_line_width = 0.5F;
+    gs.miter_limit = 10;
+    gs.flatness = default_flatness;
+    gs.smoothness = 0.01F;
+    if (gs.dash)
+        gs_dash_release(ctx, std::exchange(gs.dash, nullptr));
+    gs.dash_serial = 0;
+    for (ps_value* procedure : {&gs.transfer[0], &gs.transfer[1], &gs.transfer[2], &gs.transfer[3],
+                                &gs.black_generation, &gs.undercolor_removal})
         ps_replace(ctx, *procedure, ps_no_value);
-    gs->state_flags |= state_default_transfer;
-    const page_params* page = gs->page_device;
-    gs->process_models = page->model_override & model_fixed ? page->model_override : page->process_models;
-    gs_stroke_margin(gs);
+    gs.state_flags |= state_default_transfer;
+    const page_params* page = gs.page_device;
+    gs.process_models = page->model_override & model_fixed ? page->model_override : page->process_models;
+    gs_stroke_margin(&gs);
     colour_reset_default_spaces(ctx);
     return rip_status::ok;
 }
@@ -520,11 +465,11 @@ rip_status merge_request(rip_context* ctx, ps_object* argument) {
     // A job can't leave the distiller: the file that it is writing would be lost.
     if (!(ps_dict_get(request, "OutputDevice"_n) == ps_no_value) && !ctx->distiller)
         RETURN_IF_FAILED(pd_install_device(ctx, request));
-    ps_dict* dict = page_dict_copy(ctx, gs->page_dict);
-    if (!dict)
+    ps_owner copy = page_dict_copy(ctx, gs->page_dict);
+    if (!copy)
         return rip_status::VMerror;
-    ps_unref(ctx, gs->page_dict);
-    gs->page_dict = dict;
+    ps_replace(ctx, gs->page_dict, std::move(copy));
+    ps_dict* dict = gs->page_dict;
     page_params* page = gs->page_device = page_params_of(dict);
 
     const auto has = [request](ps_value key) { return !(ps_dict_get(request, key) == ps_no_value); };
@@ -569,21 +514,11 @@ rip_status merge_request(rip_context* ctx, ps_object* argument) {
     return rip_status::ok;
 }
 
-// Pushes the frame that leaves the current page device and calls `install`. `reinstate` is set when the device of a
-// saved state comes back.
 rip_status change_device(rip_context* ctx, device_install* install, ps_object* argument, bool reinstate,
                          bool force_output) {
-    auto* frame = ps_push_frame<device_frame>(ctx, 0, "@setdevice"_n);
-    if (!frame)
-        return rip_status::execstackoverflow;
-    frame->function = install;
-    frame->argument = argument;
-    if (argument)
-        ps_ref(argument);
-    frame->reinstate = reinstate;
-    frame->force_output = force_output;
-    frame->at = ctx->gs->page_dict ? device_frame::end_page : device_frame::install;
-    return rip_status::again;
+    return ps_push_task(ctx, "@setdevice"_n,
+                        std::make_unique<device_change>(ctx, install, argument, reinstate, force_output),
+                        &device_change::run);
 }
 
 rip_status op_setpagedevice(rip_context* ctx, ps_object*) {
@@ -594,7 +529,7 @@ rip_status op_setpagedevice(rip_context* ctx, ps_object*) {
     auto* request = ctx->op->as<ps_dict>();
     if (!ctx->gs->page_dict && ps_dict_get(request, "OutputDevice"_n) == ps_no_value)
         return rip_status::configurationerror;
-    RETURN_IF_FAILED(rip_spend(ctx, 5 * platform::work_budget::per_mark));
+    RETURN_IF_FAILED(rip_spend(ctx, 100 * platform::work_budget::per_mark));
     const rip_status status = change_device(ctx, merge_request, request, false, false);
     if (!failed(status))
         ps_pop(ctx);
@@ -618,116 +553,58 @@ rip_status op_currentpagedevice(rip_context* ctx, ps_object*) {
 
 // ----- showpage and copypage
 
-struct page_frame {
-    enum stage : int32_t {
-        end_page,
-        end_page_answer,
-        host_step,
-        marks_end,
-        output,
-        output_over,
-        erase,
-        next_place,
-        housekeeping,
-        begin_page,
-        finished,
-    };
+class page_end : page_task {
+public:
     enum mode_t : int32_t { showpage, copypage, copypage_with_erase };
 
-    stage at;
-    mode_t mode;
-    bool wanted; // EndPage's answer
+    page_end(rip_context* context, mode_t which) : page_task(context), mode(which) {}
 
-    ps_value run(cont_frame& frame) {
-        for (;;) {
-            const ps_value answer = step(frame.ctx);
-            if (!(answer == go_on))
-                return answer;
+    ps_task run() {
+        bool is_wanted = true;
+        co_await end_page(mode == copypage, is_wanted);
+        co_await step(host_page_step(ctx));
+        ++gs.page_device->page_count;
+        co_await step(dev_ask<control::marks_end>(ctx, 0));
+        if (is_wanted) {
+            const bool is_output = gs.page_device->pd_flags & PD_OUTPUT_PAGE;
+            if (!is_output || !has_room_on_sheet())
+                co_await end_sheet(is_output);
+            co_await step(place_next_page());
         }
-    }
-
-    ps_value step(rip_context* ctx) {
-        gstate* gs = ctx->gs;
-        page_params* page = gs->page_device;
-        switch (at) {
-        case end_page: {
-            const ps_value procedure = page_procedure(gs->page_dict, "EndPage"_n);
-            wanted = true;
-            at = host_step;
-            if (procedure == ps_no_value)
-                return go_on;
-            RETURN_IF_FAILED(ps_ostack_reserve(ctx, 2));
-            *++ctx->op = ps_value::of_int(page->page_count);
-            *++ctx->op = ps_value::of_int(mode == copypage);
-            at = end_page_answer;
-            return procedure;
-        }
-        case end_page_answer:
-            at = host_step;
-            return passed(pop_bool(ctx, wanted));
-        case host_step:
-            at = marks_end;
-            return host_page_step(ctx);
-        case marks_end:
-            at = wanted ? output : housekeeping;
-            ++page->page_count;
-            return passed(dev_ask<control::marks_end>(ctx, 0));
-        case output: {
-            at = erase;
-            if (!(page->pd_flags & PD_OUTPUT_PAGE))
-                return go_on;
-            if (page->pd_flags & PD_SIGNATURE && mode != copypage) {
-                page->signature_cell =
-                    (page->signature_cell + 1) % static_cast<int32_t>(page->signature_matrices.size());
-                if (page->signature_cell != 0) {
-                    at = next_place; // the sheet has room for more pages
-                    return go_on;
-                }
-            }
-            at = output_over;
-            return passed(output_page(ctx, page, mode == copypage));
-        }
-        case output_over:
-            at = erase;
-            pd_begin_work(ctx);
-            return passed(output_done(ctx, page, mode != copypage));
-        case erase:
-            at = next_place;
-            return mode == copypage ? go_on : passed(dev_ask<control::page_start>(ctx, 0));
-        case next_place:
-            at = housekeeping;
-            if (page->pd_flags & (PD_DUPLEX | PD_SIGNATURE))
-                RETURN_IF_FAILED(pd_placement(ctx, page));
-            if (page->pd_flags & PD_SIGNATURE && mode != copypage)
-                RETURN_IF_FAILED(pd_clip_to_cell(ctx, page));
-            return go_on;
-        case housekeeping: {
-            at = begin_page;
-            if (mode != showpage)
-                return go_on;
+        if (mode == showpage) {
             font_page_end(ctx);
-            // A job may have an initgraphics of its own, as those that put several pages on a sheet do.
-            return ps_dict_get(ctx->systemdict, "initgraphics"_n);
+            co_await step(initgraphics_of_job(ctx));
         }
-        case begin_page: {
-            at = finished;
-            const ps_value procedure = page_procedure(gs->page_dict, "BeginPage"_n);
-            if (procedure == ps_no_value)
-                return go_on;
-            RETURN_IF_FAILED(ps_push(ctx, ps_value::of_int(page->page_count)));
-            return procedure;
+        co_await begin_page();
+    }
+    void leave() { rip_set_job_state(ctx, job_state::running); }
+
+private:
+    // Goes on to the next cell of a signature. Returns true if the sheet has one.
+    bool has_room_on_sheet() {
+        page_params& page = *gs.page_device;
+        if (!(page.pd_flags & PD_SIGNATURE) || mode == copypage)
+            return false;
+        page.signature_cell = (page.signature_cell + 1) % static_cast<int32_t>(page.signature_matrices.size());
+        return page.signature_cell != 0;
+    }
+    ps_task end_sheet(bool is_output) {
+        if (is_output) {
+            co_await step(output_page(ctx, gs.page_device, mode == copypage));
+            pd_begin_work(ctx);
+            co_await step(output_done(ctx, gs.page_device, mode != copypage));
         }
-        case finished:
-            return page_begun(ctx);
-        }
-        return rip_status::ok;
+        if (mode != copypage)
+            co_await step(dev_ask<control::page_start>(ctx, 0));
+    }
+    rip_status place_next_page() {
+        page_params* page = gs.page_device;
+        if (page->pd_flags & (PD_DUPLEX | PD_SIGNATURE))
+            RETURN_IF_FAILED(pd_placement(ctx, page));
+        return page->pd_flags & PD_SIGNATURE && mode != copypage ? pd_clip_to_cell(ctx, page) : rip_status::ok;
     }
 
-    static bool cleanup(cont_frame& frame, cleanup_reason reason) {
-        if (reason == cleanup_reason::popped)
-            rip_set_job_state(frame.ctx, job_state::running);
-        return true;
-    }
+    const mode_t mode;
 };
 
 rip_status op_showpage(rip_context* ctx, ps_object* self) {
@@ -736,14 +613,10 @@ rip_status op_showpage(rip_context* ctx, ps_object* self) {
         return rip_status::ok;
     if (!(gs->device_flags & dev_has_page) || !gs->page_device)
         return rip_status::invalidaccess;
-    const bool copy = operator_variant(self);
-    auto* frame = ps_push_frame<page_frame>(ctx, 0, "showpage"_n);
-    if (!frame)
-        return rip_status::execstackoverflow;
-    frame->mode = page_frame::showpage;
-    if (copy)
-        frame->mode = ctx->params.copypage_l3 ? page_frame::copypage_with_erase : page_frame::copypage;
-    return rip_status::again;
+    page_end::mode_t mode = page_end::showpage;
+    if (operator_variant(self))
+        mode = ctx->params.copypage_l3 ? page_end::copypage_with_erase : page_end::copypage;
+    return ps_push_task(ctx, "showpage"_n, std::make_unique<page_end>(ctx, mode), &page_end::run);
 }
 
 rip_status op_erasepage(rip_context* ctx, ps_object*) {

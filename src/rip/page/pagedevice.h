@@ -6,7 +6,7 @@
 namespace rip {
 
 // Copies the dictionary and its record; the paths and counters start anew. Returns null when memory is short.
-ps_dict* page_dict_copy(rip_context* ctx, const ps_dict* source);
+ps_owner<ps_dict*> page_dict_copy(rip_context* ctx, const ps_dict* source);
 
 // Sets errorinfo to [key value] and returns configurationerror.
 rip_status page_key_error(rip_context* ctx, ps_value key, ps_value value);

@@ -25,15 +25,13 @@ static page_params* page_params_new(rip_context* ctx) {
     return page;
 }
 
-ps_dict* page_dict_new(rip_context* ctx, uint32_t capacity) {
-    ps_dict* dict = ps_dict_new(ctx, capacity, ctx->vm_mode);
+ps_owner<ps_dict*> page_dict_new(rip_context* ctx, uint32_t capacity) {
+    ps_owner dict(ctx, ps_dict_new(ctx, capacity, ctx->vm_mode));
     if (!dict)
-        return nullptr;
+        return {};
     dict->represents = page_params_new(ctx);
-    if (!dict->represents) {
-        ps_unref(ctx, dict);
-        return nullptr;
-    }
+    if (!dict->represents)
+        return {};
     return dict;
 }
 
@@ -47,14 +45,10 @@ bool page_params_release(rip_context* ctx, ps_object* object) {
     return true;
 }
 
-ps_dict* page_dict_copy(rip_context* ctx, const ps_dict* source) {
-    ps_dict* dict = page_dict_new(ctx, source->count + 4);
-    if (!dict)
-        return nullptr;
-    if (ps_dict_copy_into(ctx, source, dict) != rip_status::ok) {
-        ps_unref(ctx, dict);
-        return nullptr;
-    }
+ps_owner<ps_dict*> page_dict_copy(rip_context* ctx, const ps_dict* source) {
+    ps_owner dict = page_dict_new(ctx, source->count + 4);
+    if (!dict || ps_dict_copy_into(ctx, source, dict) != rip_status::ok)
+        return {};
     page_params* page = page_params_of(dict);
     const ps_object header = *page;
     *page = *page_params_of(source);

@@ -117,8 +117,8 @@ bool knows(std::string_view known, std::string_view key) {
 
 raster_job& job_of(const page_output* output) { return *static_cast<raster_job*>(output->job); }
 
-ps_dict* make_params(rip_context* ctx, page_output* output) {
-    ps_dict* dict = page_dict_new(ctx, 16);
+ps_owner<ps_dict*> make_params(rip_context* ctx, page_output* output) {
+    ps_owner dict = page_dict_new(ctx, 16);
     if (dict)
         job_of(output).describe(*page_params_of(dict));
     return dict;

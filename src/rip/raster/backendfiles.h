@@ -53,12 +53,13 @@ protected:
     virtual bool keeps_plate_order() const { return false; }
     // A format may change each row here, just before it is written.
     virtual void finish_row(uint8_t*, int64_t) {}
-    void release(bool abandon);
-
     rip_context* ctx;
-    ps_value target = rip_status::ok, filter = rip_status::ok; // counted
+    ps_holder target, filter;
     int32_t width, height, bits;
     std::vector<uint8_t> rows;
+
+private:
+    rip_status close(rip_status status);
 };
 
 // The output of a format whose planes are made with its options, and write the start of their file in start().

@@ -356,15 +356,17 @@ void samples_to_file_order(const band_writer& band, std::span<uint8_t> pixels) {
 file_plane::file_plane(rip_context* context, const plane_info& info)
     : ctx(context), width(info.width), height(info.height), bits(info.bits_per_pixel) {}
 
-file_plane::~file_plane() { release(true); }
+file_plane::~file_plane() { static_cast<void>(close(rip_status::ioerror)); }
 
-void file_plane::release(bool abandon) {
-    for (ps_value* file : {&filter, &target})
-        if (*file) {
-            static_cast<void>(ps_file_close(ctx, ps_as_file(*file), abandon));
-            ps_unref(ctx, *file);
-            *file = rip_status::ok;
+// After an error the files are abandoned.
+rip_status file_plane::close(rip_status status) {
+    for (ps_holder* part : {&filter, &target})
+        if (const ps_holder file = std::exchange(*part, {})) {
+            const rip_status closed = ps_file_close(ctx, ps_as_file(file), failed(status));
+            if (!failed(status))
+                status = closed;
         }
+    return status;
 }
 
 rip_status file_plane::create_file(const plane_info& info) {
@@ -374,28 +376,23 @@ rip_status file_plane::create_file(const plane_info& info) {
     const ps_value file = ps_file_open(ctx, name, mode_output);
     if (file.is_error())
         return file.status();
-    target = file;
+    target = {ctx, file};
     return rip_status::ok;
 }
 
 rip_status file_plane::add_filter(ps_value name, ps_dict* params) {
-    ps_ref(target); // the filter's own
-    const ps_value made = filter_create_by_name(ctx, target, name, params);
-    if (made.is_error()) {
-        ps_unref(ctx, target);
+    ps_holder below = target;
+    const ps_value made = filter_create_by_name(ctx, below, name, params);
+    if (made.is_error())
         return made.status();
-    }
-    filter = made;
+    static_cast<void>(below.release()); // The filter has taken it over.
+    filter = {ctx, made};
     return rip_status::ok;
 }
 
 rip_status file_plane::end_filter() {
-    if (!filter)
-        return rip_status::ok;
-    const rip_status status = ps_file_close(ctx, ps_as_file(filter), false);
-    ps_unref(ctx, filter);
-    filter = rip_status::ok;
-    return status;
+    const ps_holder ended = std::exchange(filter, {});
+    return ended ? ps_file_close(ctx, ps_as_file(ended), false) : rip_status::ok;
 }
 
 rip_status file_plane::write(const void* data, size_t size) {
@@ -421,18 +418,7 @@ rip_status file_plane::write_rows(rip_context*, const band_writer& band, int32_t
     return rip_status::ok;
 }
 
-rip_status file_plane::finish(rip_context*) {
-    rip_status status = rip_status::ok;
-    for (ps_value* file : {&filter, &target})
-        if (*file) {
-            const rip_status closed = ps_file_close(ctx, ps_as_file(*file), failed(status));
-            if (!failed(status))
-                status = closed;
-            ps_unref(ctx, *file);
-            *file = rip_status::ok;
-        }
-    return status;
-}
+rip_status file_plane::finish(rip_context*) { return close(rip_status::ok); }
 
 // An unknown or empty format is TIFF.
 const raster_backend raster_backend_table[] = {

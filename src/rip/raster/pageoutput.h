@@ -19,7 +19,7 @@ struct page_output;
 // "@page" answers control requests by calling these functions of the output device. Any of them may be null.
 struct output_callbacks {
     // For control::make_page_params it returns the dictionary with its page_params, or null on failure.
-    ps_dict* (*make_params)(rip_context*, page_output*) = nullptr;
+    ps_owner<ps_dict*> (*make_params)(rip_context*, page_output*) = nullptr;
     // For control::page_start it finishes what is open and starts the next page. Without it "@page" starts the page.
     rip_status (*end_page)(rip_context*, page_output*, int64_t argument) = nullptr;
     // For control::page_output it renders and writes the page.

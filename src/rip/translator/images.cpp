@@ -627,7 +627,7 @@ private:
             return {level(*stream.levels->first), level(stream.levels->second.value_or(~*stream.levels->first))};
         }
         std::vector<float> ends;
-        if (ranges != std::vector<float_range>(ranges.size(), {0, 1}))
+        if (std::ranges::any_of(ranges, [](float_range range) { return range != float_range{0, 1}; }))
             for (const auto [lo, hi] : ranges)
                 ends.insert(ends.end(), {lo, hi});
         return ends;

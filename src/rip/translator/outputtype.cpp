@@ -20,11 +20,11 @@ constexpr const char* device_name = "@xlatsep";
 
 // ----- the medium
 
-ps_dict* make_page_params(rip_context* ctx, const xlat_options& options) {
+ps_owner<ps_dict*> make_page_params(rip_context* ctx, const xlat_options& options) {
     constexpr int32_t usual_side = 99 * 72;
-    ps_dict* dict = page_dict_new(ctx, 16);
+    ps_owner dict = page_dict_new(ctx, 16);
     if (!dict)
-        return nullptr;
+        return {};
     page_params& page = *page_params_of(dict);
     media_source& source = page.sources.emplace_back();
     source.size[0] = static_cast<float>(options.width.value_or(usual_side));

@@ -29,7 +29,7 @@ std::optional<xlat_inks> linear_inks_of(const function& tint) {
     xlat_inks inks, found;
     if (failed(tint(&full, inks.data())))
         return std::nullopt;
-    for (float& ink : inks) // Interpreters refuse spots with more.
+    for (float& ink : inks) // There is no more than the full ink.
         ink = std::clamp(ink, 0.0F, 1.0F);
     for (int step = 0; step < 255; ++step) {
         const float share = static_cast<float>(step) / 255;

@@ -43,8 +43,6 @@ public:
     // Fills in the object store, the output intents and the annotations; the boxes must be there already. It can be
     // called only once, because the source is released before the loader runs.
     void unpack(uint32_t page, CPageLevelMetadata& metadata, const AppearanceLoader& loadForms = nullptr);
-    // There is one store for each annotation, in order, with the annotation as its root.
-    const CObjectStoreList& getAnnotationStores() const { return m_annotationStores; }
 
 private:
     shared_ptr<IPDFObject> findExistingCopy(const shared_ptr<IPDFReference>& reference,
@@ -65,7 +63,7 @@ private:
     const shared_ptr<CDocumentLevelMetadata> m_document;
     SharedObjects* m_sharedObjects = nullptr;
     shared_ptr<IPDFObjectStore> m_store;
-    CObjectStoreList m_annotationStores;
+    CObjectStoreList m_annotationStores; // Each annotation is the root of a store of its own.
     // These are the widgets' field types, their own or inherited.
     std::map<const IPDFObjectStore*, CEDLString> m_fieldTypes;
     std::set<CPDFReference> m_annotations; // These are the annotations that the page lists.

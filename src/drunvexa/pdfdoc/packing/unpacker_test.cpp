@@ -3,6 +3,7 @@
 #include "drunvexa/pdfdoc/packing/pageunpacker.h"
 #include "drunvexa/pdfdoc/testobjects.h"
 
+#include "drunvexa/annotation.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/pagelevelmetadata.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
@@ -296,18 +297,17 @@ TEST_F(Unpacker, bookmarksCountFromTheBaseOfTheDocument) {
 }
 
 TEST_F(Unpacker, pagesWithoutTheirDrawing) {
-    open(
-        "1 0 obj << /Threads [30 0 R] >> endobj 30 0 obj << /T (thread) >> endobj "
-        "3 0 obj << /Type /Page /Parent 2 0 R /Contents 4 0 R /Annots 5 0 R /B [30 0 R] /PieceInfo 31 0 R "
-        "/Resources << /XObject << /F 7 0 R /I 12 0 R >> /Properties << /P 10 0 R >> >> >> endobj "
-        "4 0 obj << /Length 3 >> stream(q Q) endobj 31 0 obj << /X 1 >> endobj "
-        "5 0 obj [8 0 R 9 0 R null << /Subtype /Link >>] endobj "
-        "7 0 obj << /Subtype /Form /Metadata 11 0 R /Resources << /XObject << /Again 7 0 R >> >> >> stream(x) endobj "
-        "8 0 obj << /Subtype /Text /Popup 9 0 R /P 3 0 R /AP << /N 14 0 R >> >> endobj 14 0 obj << >> stream(x) endobj "
-        "9 0 obj << /Subtype /Popup /Parent 8 0 R >> endobj 10 0 obj << /Ref 31 0 R >> endobj "
-        "11 0 obj << >> stream(xmp) endobj "
-        "12 0 obj << /Subtype /Image /SMask 12 0 R /ColorSpace 13 0 R >> stream(x) endobj 13 0 obj /DeviceRGB endobj "
-        "trailer << /Root 1 0 R >>");
+    open("1 0 obj << /Threads [30 0 R] >> endobj 30 0 obj << /T (thread) >> endobj "
+         "3 0 obj << /Type /Page /Parent 2 0 R /Contents 4 0 R /Annots 5 0 R /B [30 0 R] /PieceInfo 31 0 R "
+         "/Resources << /XObject << /F 7 0 R /I 12 0 R >> /Properties << /P 10 0 R >> >> >> endobj "
+         "4 0 obj << /Length 3 >> stream(q Q) endobj 31 0 obj << /X 1 >> endobj "
+         "5 0 obj [8 0 R 9 0 R null << /Subtype /Link >>] endobj "
+         "7 0 obj << /Subtype /Form /Metadata 11 0 R /Resources << /XObject << /Again 7 0 R >> >> >> stream(x) endobj "
+         "8 0 obj << /Subtype /Text /Rect [0 0 1 1] /Popup 9 0 R /P 3 0 R /AP << /N 14 0 R >> >> endobj "
+         "14 0 obj << >> stream(x) endobj 9 0 obj << /Subtype /Popup /Parent 8 0 R >> endobj "
+         "10 0 obj << /Ref 31 0 R >> endobj 11 0 obj << >> stream(xmp) endobj "
+         "12 0 obj << /Subtype /Image /SMask 12 0 R /ColorSpace 13 0 R >> stream(x) endobj 13 0 obj /DeviceRGB endobj "
+         "trailer << /Root 1 0 R >>");
     CPageObjectUnpacker unpacker(root, nullptr, source, document, identity);
     const shared_ptr<CPageLevelMetadata> page = CPageLevelMetadata::create(root);
     unpacker.unpack(0, *page);
@@ -323,9 +323,9 @@ TEST_F(Unpacker, pagesWithoutTheirDrawing) {
     const auto bead = dynamicCast<IPDFFarReference>(dynamicCast<IPDFArray>(copy->get("B"))->get(0));
     EXPECT_TRUE(document->threads->getObjectStore()->hasObject(bead));
 
-    ASSERT_EQ(unpacker.getAnnotationStores().size(), 3u);
+    ASSERT_FALSE(page->annotations.empty());
     EXPECT_EQ(dynamicCast<IPDFArray>(store->resolve(copy->get("Annots")))->getLength(), 3u);
-    const shared_ptr<IPDFObjectStore>& text = unpacker.getAnnotationStores()[0];
+    const shared_ptr<IPDFObjectStore>& text = page->annotations[0]->getObjectStore();
     const shared_ptr<IPDFDictionary> annotation = asDictionary(text->getRoot());
     EXPECT_EQ(dynamicCast<IPDFFarReference>(annotation->get("Popup"))->getValue().reference, ref(9));
     // The appearance belongs to the annotation, whoever else draws it.
@@ -340,16 +340,18 @@ TEST_F(Unpacker, pagesShareThousandsOfObjectsButNotTheirChanges) {
         objects += std::to_string(i) + " 0 obj << /Up 9 0 R >> endobj ";
     }
     open("1 0 obj << >> endobj 3 0 obj << /Type /Page /Annots [7 0 R] >> endobj "
-         "4 0 obj << /Type /Page /Annots [8 0 R] >> endobj 7 0 obj << /Subtype /Text /Own 9 0 R >> endobj "
-         "8 0 obj << /Subtype /Text /Own 9 0 R >> endobj 9 0 obj << /All [" +
+         "4 0 obj << /Type /Page /Annots [8 0 R] >> endobj "
+         "7 0 obj << /Subtype /Text /Rect [0 0 1 1] /Own 9 0 R >> endobj "
+         "8 0 obj << /Subtype /Text /Rect [0 0 1 1] /Own 9 0 R >> endobj 9 0 obj << /All [" +
          list + "] >> endobj " + objects + "trailer << /Root 1 0 R >>");
     CPageObjectUnpacker::SharedObjects shared;
     shared_ptr<IPDFObjectStore> stores[2];
     for (uint32_t i = 0; i < 2; ++i) {
         CPageObjectUnpacker unpacker(root, nullptr, source, document, identity);
         unpacker.shareObjects(shared);
-        unpacker.unpack(i, *CPageLevelMetadata::create(root));
-        stores[i] = unpacker.getAnnotationStores().at(0);
+        const shared_ptr<CPageLevelMetadata> page = CPageLevelMetadata::create(root);
+        unpacker.unpack(i, *page);
+        stores[i] = page->annotations.at(0)->getObjectStore();
         EXPECT_EQ(static_cast<CObjectStore&>(*stores[i]).countOwnObjects(), 1U) << "the annotation";
     }
     const auto entriesIn = [&](int store) { return asDictionary(stores[store]->resolve(object(500))); };

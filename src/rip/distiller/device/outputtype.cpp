@@ -66,10 +66,10 @@ struct medium {
     float size[2];
 };
 
-ps_dict* dist_make_params(rip_context* ctx, const medium& sheet) {
-    ps_dict* dict = page_dict_new(ctx, 16);
+ps_owner<ps_dict*> dist_make_params(rip_context* ctx, const medium& sheet) {
+    ps_owner dict = page_dict_new(ctx, 16);
     if (!dict)
-        return nullptr;
+        return {};
     page_params& page = *page_params_of(dict);
     media_source source;
     std::copy_n(sheet.size, 2, source.size);

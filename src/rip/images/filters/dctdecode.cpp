@@ -521,24 +521,39 @@ private:
 
     void decode_mcu(bool single) {
         if (single && collects) {
-            jpeg_component& c = *scan[0];
-            decode_collected(c, mcu_x, mcu_y);
+            decode_collected(*scan[0], mcu_x, mcu_y);
+            return;
+        }
+        if (!collects) {
+            decode_samples();
             return;
         }
         for (jpeg_component* c : scan)
             for (int y = 0; y < c->v; ++y)
+                for (int x = 0; x < c->h; ++x)
+                    decode_collected(*c, mcu_x * c->h + x, mcu_y * c->v + y);
+    }
+
+    // The blocks of an MCU become samples of the band.
+    void decode_samples() {
+        jpeg_bits own = bits;
+        int16_t block[64] = {};
+        for (jpeg_component* c : scan)
+            for (int y = 0; y < c->v; ++y)
                 for (int x = 0; x < c->h; ++x) {
-                    const int block_x = mcu_x * c->h + x;
-                    if (collects) {
-                        decode_collected(*c, block_x, mcu_y * c->v + y);
-                        continue;
+                    int last = 0;
+                    if (!damaged) {
+                        last =
+                            jpeg_decode_block(own, dc_tables[c->dc_table], ac_tables[c->ac_table], c->predictor, block);
+                        damaged = last < 0;
                     }
-                    int16_t block[64] = {};
-                    const int last = damaged ? 0 : decode_block(*c, block);
                     if (damaged)
                         block[0] = static_cast<int16_t>(c->predictor);
-                    make_samples(*c, block, last, block_x, y);
+                    make_samples(*c, block, std::max(last, 0), mcu_x * c->h + x, y);
+                    if (last != 0) // Every block has the first coefficient.
+                        std::ranges::fill(block, int16_t{0});
                 }
+        bits = own;
     }
 
     // Block (x, y) of the band becomes samples.
@@ -551,13 +566,6 @@ private:
             jpeg_inverse_dct(block, last, quantisation[c.table], to, stride);
     }
 
-    // The place of the last coefficient in the file's order.
-    int decode_block(jpeg_component& c, int16_t* block) {
-        const int last = jpeg_decode_block(bits, dc_tables[c.dc_table], ac_tables[c.ac_table], c.predictor, block);
-        damaged = last < 0;
-        return std::max(last, 0);
-    }
-
     void decode_collected(jpeg_component& c, int x, int y) {
         int16_t* block =
             c.coefficients.data() +
@@ -565,7 +573,7 @@ private:
         if (damaged)
             return;
         if (!progressive)
-            decode_block(c, block);
+            damaged = jpeg_decode_block(bits, dc_tables[c.dc_table], ac_tables[c.ac_table], c.predictor, block) < 0;
         else
             damaged = !jpeg_decode_progressive(bits, dc_tables[c.dc_table], ac_tables[c.ac_table], spectral,
                                                c.predictor, end_of_band_run, block);

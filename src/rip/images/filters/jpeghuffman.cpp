@@ -5,16 +5,6 @@
 
 namespace rip {
 
-namespace {
-
-// The value of this many bits: half of them are negative.
-int extend(uint32_t value, int bits) {
-    const int half = 1 << bits >> 1;
-    return static_cast<int>(value) < half ? static_cast<int>(value) - (1 << bits) + 1 : static_cast<int>(value);
-}
-
-} // namespace
-
 jpeg_bits jpeg_bits::filled(jpeg_bits bits) {
     std::span<const uint8_t>& source = bits.source;
     while (bits.count <= 56) {
@@ -58,7 +48,7 @@ void jpeg_huffman_table::build(std::span<const uint8_t> counts, std::span<const 
         if (size == 0 || quick[i].length == 0 || length > quick_bits)
             continue;
         const uint32_t value = i >> (quick_bits - length) & ((1u << size) - 1);
-        coefficients[i] = {static_cast<int16_t>(extend(value, size)), static_cast<uint8_t>(quick[i].symbol >> 4),
+        coefficients[i] = {static_cast<int16_t>(jpeg_value(value, size)), static_cast<uint8_t>(quick[i].symbol >> 4),
                            static_cast<uint8_t>(length)};
     }
 }
@@ -108,43 +98,6 @@ void jpeg_huffman_table::use_standard(bool chrominance, bool ac) {
 
 namespace {
 
-[[gnu::always_inline]] inline int decode_block(jpeg_bits& bits, const jpeg_huffman_table& dc,
-                                               const jpeg_huffman_table& ac, int& predictor, int16_t* block) {
-    bits.need();
-    const int size = dc.decode(bits);
-    if (size < 0 || size > 15)
-        return -1;
-    if (size > 0)
-        predictor = static_cast<int16_t>(predictor + extend(bits.take(size), size));
-    block[0] = static_cast<int16_t>(predictor);
-    int last = 0;
-    for (int k = 1; k < 64; ++k) {
-        bits.need();
-        const jpeg_huffman_table::coefficient quick = ac.coefficients[bits.peek(jpeg_huffman_table::quick_bits)];
-        if (quick.length && k + quick.run < 64) {
-            bits.skip(quick.length);
-            k += quick.run;
-            block[jpeg_natural_order[k]] = quick.value;
-            last = k;
-            continue;
-        }
-        const int symbol = ac.decode(bits);
-        const int length = symbol & 15;
-        if (length == 0) {
-            if (symbol != 0xf0)
-                return symbol < 0 ? -1 : last;
-            k += 15;
-            continue;
-        }
-        k += symbol >> 4;
-        if (symbol < 0 || k > 63)
-            return -1;
-        block[jpeg_natural_order[k]] = static_cast<int16_t>(extend(bits.take(length), length));
-        last = k;
-    }
-    return last;
-}
-
 [[gnu::always_inline]] inline bool decode_progressive(jpeg_bits& bits, const jpeg_huffman_table& dc,
                                                       const jpeg_huffman_table& ac, const jpeg_spectrum& spectrum,
                                                       int& predictor, int& end_of_band_run, int16_t* block) {
@@ -160,7 +113,7 @@ namespace {
         if (size < 0 || size > 15)
             return false;
         if (size > 0)
-            predictor = static_cast<int16_t>(predictor + extend(bits.take(size), size));
+            predictor = static_cast<int16_t>(predictor + jpeg_value(bits.take(size), size));
         block[0] = static_cast<int16_t>(predictor * one);
         return true;
     }
@@ -184,7 +137,7 @@ namespace {
                 continue;
             if (k > 63)
                 return false;
-            block[jpeg_natural_order[k]] = static_cast<int16_t>(extend(bits.take(length), length) * one);
+            block[jpeg_natural_order[k]] = static_cast<int16_t>(jpeg_value(bits.take(length), length) * one);
         }
         return true;
     }
@@ -231,14 +184,6 @@ namespace {
 }
 
 } // namespace
-
-int jpeg_decode_block(jpeg_bits& bits, const jpeg_huffman_table& dc, const jpeg_huffman_table& ac, int& predictor,
-                      int16_t* block) {
-    jpeg_bits own = bits; // stays in registers
-    const int last = decode_block(own, dc, ac, predictor, block);
-    bits = own;
-    return last;
-}
 
 bool jpeg_decode_progressive(jpeg_bits& bits, const jpeg_huffman_table& dc, const jpeg_huffman_table& ac,
                              const jpeg_spectrum& spectrum, int& predictor, int& end_of_band_run, int16_t* block) {

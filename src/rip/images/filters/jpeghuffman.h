@@ -24,7 +24,7 @@ struct jpeg_bits {
     bool at_marker = false;
 
     // Makes sure of 32 bits, which is enough for a code and the value after it.
-    void need() {
+    [[gnu::always_inline]] void need() {
         if (count >= 32)
             return;
         // Eight bytes are taken at once, unless one of them may begin a marker.
@@ -67,6 +67,12 @@ struct jpeg_bits {
     bool starved() const { return count < invented; }
 };
 
+// The value of this many bits: half of them are negative.
+inline int jpeg_value(uint32_t value, int bits) {
+    const int half = 1 << bits >> 1;
+    return static_cast<int>(value) < half ? static_cast<int>(value) - (1 << bits) + 1 : static_cast<int>(value);
+}
+
 struct jpeg_huffman_table {
     static constexpr int quick_bits = 10;
     struct entry {
@@ -107,8 +113,43 @@ struct jpeg_huffman_table {
 };
 
 // Decodes a sequential block. It returns the zigzag place of the last coefficient, or -1 for codes that make no sense.
-int jpeg_decode_block(jpeg_bits& bits, const jpeg_huffman_table& dc, const jpeg_huffman_table& ac, int& predictor,
-                      int16_t* block);
+// A caller with several blocks at hand gives a copy of its reader, which then stays in registers.
+[[gnu::always_inline]] inline int jpeg_decode_block(jpeg_bits& bits, const jpeg_huffman_table& dc,
+                                                    const jpeg_huffman_table& ac, int& predictor, int16_t* block) {
+    bits.need();
+    const int size = dc.decode(bits);
+    if (size < 0 || size > 15)
+        return -1;
+    if (size > 0)
+        predictor = static_cast<int16_t>(predictor + jpeg_value(bits.take(size), size));
+    block[0] = static_cast<int16_t>(predictor);
+    int last = 0;
+    for (int k = 1; k < 64; ++k) {
+        bits.need();
+        const jpeg_huffman_table::coefficient quick = ac.coefficients[bits.peek(jpeg_huffman_table::quick_bits)];
+        if (quick.length && k + quick.run < 64) {
+            bits.skip(quick.length);
+            k += quick.run;
+            block[jpeg_natural_order[k]] = quick.value;
+            last = k;
+            continue;
+        }
+        const int symbol = ac.decode(bits);
+        const int length = symbol & 15;
+        if (length == 0) {
+            if (symbol != 0xf0)
+                return symbol < 0 ? -1 : last;
+            k += 15;
+            continue;
+        }
+        k += symbol >> 4;
+        if (symbol < 0 || k > 63)
+            return -1;
+        block[jpeg_natural_order[k]] = static_cast<int16_t>(jpeg_value(bits.take(length), length));
+        last = k;
+    }
+    return last;
+}
 
 // A progressive scan adds some bits of the coefficients from `first` to `last`.
 struct jpeg_spectrum {
