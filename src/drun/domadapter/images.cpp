@@ -463,6 +463,9 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
             if (image.has_row)
                 writer->writeBlank(width, page.around.softMaskDepth > 0, samples);
         }
+        // A page may show one image time and again. Pages with thousands of photos have gigabytes of samples.
+        constexpr uint64_t perSampleByte = 2;
+        co_await engine(rip_spend(ctx, perSampleByte * (samples.size() + bits.size())));
         co_await engine(send_image_data(ctx, &image));
     }
 }
