@@ -249,6 +249,15 @@ TEST_F(BandPages, MaskedRowsMeetWhereRoundingParts) {
         EXPECT_EQ(drawn[y * width + 5], 0) << y;
 }
 
+TEST_F(BandPages, AMaskMayHaveThousandsOfRowsForOneOfItsImage) {
+    EXPECT_EQ(page("fileband", "",
+                   "10 10 translate 50 100 scale << /ImageType 3 /InterleaveType 3 /DataDict << /ImageType 1 /Width 1 "
+                   "/Height 1 /BitsPerComponent 8 /Decode [0 1] /ImageMatrix [1 0 0 1 0 0] /DataSource {<00>} >> "
+                   "/MaskDict << /ImageType 1 /Width 1 /Height 3000 /BitsPerComponent 1 /Decode [0 1] "
+                   "/ImageMatrix [1 0 0 3000 0 0] /DataSource {<00>} >> >> image"),
+              page("fileband", "", "10 10 50 100 rectfill"));
+}
+
 // The filter is read to its end of data after the image, and here there is none.
 TEST_F(BandPages, AnImagesProcedureMayGiveTheSameTextForEver) {
     const std::string image = "gsave 50 50 scale 2 2 8 [2 0 0 2 0 0] ", rest = " image grestore 60 60 20 20 rectfill";

@@ -1452,6 +1452,17 @@ TEST_F(PdfPages, aScreenInAFineMaskKeepsItsTone) {
     }
 }
 
+// Each pixel has 8 by 16 samples.
+TEST_F(PdfPages, aScreenInATurnedMaskKeepsItsTone) {
+    const Objects objects =
+        onePage("76 .5 -.5 8 2 1 cm /A Do", {image(1, 1, gray + "/Mask 7 0 R", "00"),
+                                             image(2560, 512, "/ImageMask true /BitsPerComponent 1 /Decode [1 0]",
+                                                   std::string(size_t{2560} / 4 * 512, '6'))});
+    const std::vector<uint8_t> pixels = render(objects);
+    constexpr double covered = (76 * 8 + .5 * .5) / (80 * 10);
+    EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / double(pixels.size()), covered / 2, 0.01);
+}
+
 // Each pixel has 4,096 samples. The line rises by one of them after every 32, so it has more steps than pixels.
 TEST_F(PdfPages, aSlantedLineInTheFinestMaskIsNoScreen) {
     constexpr size_t side = 2048, thickness = 64;

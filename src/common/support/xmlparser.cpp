@@ -334,9 +334,12 @@ void DizXMLParser::processAttributes(const Name& element, const char** attribute
             if (!preserved)
                 continue;
         }
-        // Two characters may name a glyph, and four a point.
-        constexpr uint64_t perCharacter = 12;
-        countMemory(perCharacter * std::strlen(next[1]));
+        // Two characters may name a glyph, and four a point. The first short values, such as a colour, are counted with
+        // the element: a regular drawing has millions of them.
+        constexpr uint64_t perCharacter = 12, perAttribute = 100;
+        constexpr size_t shortLength = 16, countedWithElement = 3;
+        countMemory(perCharacter * (std::max(std::strlen(next[1]), shortLength) - shortLength) +
+                    (m_attributes.size() < countedWithElement ? 0 : perAttribute));
         m_attributes.push_back({name.localName, namespaceUri, prefixed, preserved, next[1]});
     }
     m_compatibility.checkContext(m_depth);

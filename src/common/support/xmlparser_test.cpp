@@ -218,6 +218,25 @@ TEST_F(XMLParserTest, damagedDocuments) {
         }
 }
 
+// What a regular drawing has in millions takes little memory for each element, unlike long values and many attributes.
+TEST_F(XMLParserTest, elementsWithShortValuesNeedLittleMemory) {
+    struct {
+        const char* attributes;
+        bool fits;
+    } cases[] = {
+        {"a='0,0 9.5,7.25' b='#0000FF'", true},
+        {"a='0,0 9.5,7.25 8.5,3.75 1.25,5.5' b='#0000FF'", false},
+        {"a='1' b='1' c='1' d='1' e='1'", false},
+    };
+    reader.m_mostMemory = 400'000;
+    for (const auto& c : cases) {
+        CEDLString drawing = "<doc xmlns='urn:known'>";
+        for (int i = 0; i < 1000; ++i)
+            drawing += "<any " + CEDLString(c.attributes) + "/>";
+        EXPECT_EQ(parse(drawing + "</doc>") != std::to_string(errTooMuchWork), c.fits) << c.attributes;
+    }
+}
+
 TEST_F(XMLParserTest, anAttributeWithoutEndEnds) {
     EXPECT_EQ(errorOf([&] { reader.parse_stream(new CRCObjectSingle<CEndlessAttribute>, "part", true); }),
               errTooMuchWork);

@@ -516,6 +516,7 @@ CCacheKey CBrushes::keyOfTiling(const CTiling& tiling) const {
 }
 
 CPaintTask CBrushes::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use) {
+    co_await engine(rip_spend(m_ctx, 20 * platform::work_budget::per_mark));
     CTiling tiling{};
     tiling.visual = brush.getVisual();
     tiling.area = brush.getBBox();

@@ -45,10 +45,18 @@ template<class Record>
 Record* put(dl_store& s, dl_record kind, size_t more, rip_status* error, dl_position* where = nullptr) {
     dl_position at;
     const size_t size = (sizeof(Record) + more + 7) & ~size_t{7};
-    // What patterns and forms hold may stand in others, and so on. The page itself is bounded by its document.
-    if (!s.is_page)
-        if (*error = rip_spend(s.ctx, size * platform::work_budget::per_kept_byte); failed(*error))
-            return nullptr;
+    // What patterns, forms and soft masks hold may stand in others, and so on. Patterns within patterns grow the
+    // fastest, and each thread keeps their cells for itself, so these end at some 300 MB. A map with thousands of
+    // hatched areas has a quarter of that. The page's own list goes to a file when it is long, and three million
+    // strokes make half a gigabyte of it.
+    using platform::work_budget;
+    uint64_t per_byte = work_budget::per_kept_byte;
+    if (s.is_page)
+        per_byte = 20;
+    else if (s.budget.whole == &s.ctx->lists->with_cells)
+        per_byte *= 8;
+    if (*error = rip_spend(s.ctx, size * per_byte); failed(*error))
+        return nullptr;
     uint8_t* bytes = piece(s, size, at, error);
     if (!bytes)
         return nullptr;

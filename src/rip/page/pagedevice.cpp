@@ -529,7 +529,7 @@ rip_status op_setpagedevice(rip_context* ctx, ps_object*) {
     auto* request = ctx->op->as<ps_dict>();
     if (!ctx->gs->page_dict && ps_dict_get(request, "OutputDevice"_n) == ps_no_value)
         return rip_status::configurationerror;
-    RETURN_IF_FAILED(rip_spend(ctx, 5 * platform::work_budget::per_mark));
+    RETURN_IF_FAILED(rip_spend(ctx, 100 * platform::work_budget::per_mark));
     const rip_status status = change_device(ctx, merge_request, request, false, false);
     if (!failed(status))
         ps_pop(ctx);

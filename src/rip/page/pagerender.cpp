@@ -172,10 +172,10 @@ rip_status follow_spots(rip_context* ctx, page_state& page, region* shape, const
     return page.spot_area ? rip_status::ok : rip_status::VMerror;
 }
 
-// Counts the pixels of a mark as work.
-rip_status spend_pixels(rip_context* ctx, const page_state& page, int64_t count) {
+// Counts the pixels of a mark as work. Those of an image have colours of their own.
+rip_status spend_pixels(rip_context* ctx, const page_state& page, int64_t count, bool is_image = false) {
     constexpr uint64_t composited = 10;
-    const uint64_t price = platform::work_budget::per_pixel * (compositor_of(ctx, page) ? composited : 1);
+    const uint64_t price = platform::work_budget::per_pixel * (is_image || compositor_of(ctx, page) ? composited : 1);
     return rip_spend(ctx, static_cast<uint64_t>(count) * price);
 }
 
@@ -540,7 +540,7 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
     page.image.open = true;
     page.image.clip = std::move(inside);
     page.image.slanted.begin(*image);
-    RETURN_IF_FAILED(spend_pixels(ctx, page, region_pixel_count(*page.image.clip)));
+    RETURN_IF_FAILED(spend_pixels(ctx, page, region_pixel_count(*page.image.clip), true));
     const mark_flags flags(ctx, page, false, image);
     page.image.planes = nullptr;
     if (compositor* to = compositor_of(ctx, page)) {

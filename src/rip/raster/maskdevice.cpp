@@ -289,7 +289,10 @@ rip_status mask_image_begin(rip_context* ctx, image_record* given, dev_node* nod
     state.image_matrix = image.matrix;
     state.mask_matrix = given->mask_matrix();
     state.mode = image.height < mask_height ? mask_state::image_rows : mask_state::mask_rows;
-    if (mask_height > 0 && image.height > 0 && image.height % mask_height && mask_height % image.height)
+    // The rows of an upright mask show whole pixels, so that an image row needs no clip of paths, however many it has.
+    const bool shows_pixels = given->orientation != image_orientation::general && node->next->flags & dev_takes_regions;
+    if (mask_height > 0 && image.height > 0 && image.height % mask_height &&
+        (mask_height % image.height || shows_pixels))
         state.mode = mask_state::mixed_rows;
     state.fills_gaps = image.width == mask_width && image.height == mask_height;
     state.saved_path = ps_share(ctx, ctx->gs->path);
@@ -420,7 +423,7 @@ rip_status draw_common_part(rip_context* ctx, mask_state& state, const image_rec
     const auto row_start = static_cast<float>(row.number), mask_start = static_cast<float>(mask.number);
     const float from = std::max(row_start, mask_start * state.rows_per_bit),
                 to = std::min(row_start + 1, (mask_start + 1) * state.rows_per_bit);
-    constexpr float least_part = 1.0F / 1024;
+    const float least_part = std::min(state.rows_per_bit, 1.0F) / 1024;
     if (row.number < 0 || mask.number < 0 || to - from < least_part)
         return rip_status::ok;
     const rip_matrix& m = state.image_matrix;
