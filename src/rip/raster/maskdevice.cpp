@@ -236,6 +236,19 @@ rip_status mask_close(rip_context* ctx, dev_node* node) {
     return rip_status::ok;
 }
 
+// Can each pixel of the mask show a single sample? Where one lies across the edge between two samples, the edge moves
+// by up to half such a pixel, which must not be seen.
+bool samples_fit_mask(rip_context* ctx, const image_record& image) {
+    if (!image.width || !image.height || image.width > image.mask_width || image.height > image.mask_height)
+        return false;
+    if (image.mask_width % image.width == 0 && image.mask_height % image.height == 0)
+        return true;
+    const page_params* const page = ctx->gs->page_device;
+    const auto output_pixel = static_cast<float>(std::max(page ? page->band_granule : 1, 1));
+    const rip_matrix m = image.mask_matrix();
+    return std::max(std::hypot(m.a, m.b), std::hypot(m.c, m.d)) <= output_pixel;
+}
+
 rip_status mask_image_begin(rip_context* ctx, image_record* given, dev_node* node) {
     auto& state = node->state<mask_state>();
     image_record& image = state.image = *given;
@@ -251,7 +264,7 @@ rip_status mask_image_begin(rip_context* ctx, image_record* given, dev_node* nod
                                    image.width % mask_width == 0 && image.height % mask_height == 0;
     // At an angle, each row would need a clip with slanted edges, and that for a page of text.
     const bool gets_samples = takes_runs && !has_whole_samples && image.orientation == image_orientation::general &&
-                              image.width <= mask_width && image.height <= mask_height;
+                              samples_fit_mask(ctx, *given);
     if (gets_samples) {
         image.matrix = given->mask_matrix();
         image.origin = given->mask_origin;
