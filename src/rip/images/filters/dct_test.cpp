@@ -167,10 +167,10 @@ TEST_F(DCTFilters, samplesAreThoseOfLibjpeg) {
     std::mt19937 random(9);
     for (const jpeg_variant& variant : variants) {
         bytes samples = picture(variant.width, variant.height, variant.colours), packed, expected;
-        // A quarter of the samples is noise, but the right half has one colour.
+        // A quarter of the samples is noise, but the right half of a sequential image has one colour.
         const auto row_bytes = static_cast<size_t>(variant.width * variant.colours);
         for (size_t i = 0; i < samples.size(); ++i)
-            if (i % row_bytes >= row_bytes / 2)
+            if (!variant.progressive && i % row_bytes >= row_bytes / 2)
                 samples[i] = 200;
             else if (random() % 4 == 0)
                 samples[i] = static_cast<uint8_t>(random());
