@@ -50,9 +50,9 @@ public:
     rip_context* ctx;
 
 private:
-    // Some millions of steps: fonts of 20,000 glyphs take a fraction of them. A clock would give a document other fonts
-    // on a busy machine.
-    static constexpr uint32_t most_polls = 1 << 17;
+    // Some eight million steps: a font of 60,000 glyphs takes fewer. They are counted, not timed, so that a
+    // busy machine draws the same page. If each of them fills a long string, they still end within seconds.
+    static constexpr int most_polls = 1 << 17;
 
     static void configure(rip_config& config, void* self) {
         config.host = self;
@@ -78,7 +78,7 @@ private:
                !failed(ps_file_close(ctx, ps_as_file(file.get()), false));
     }
 
-    uint32_t polls = 0;
+    int polls = 0;
 };
 
 const ps_dict* defined_font(rip_context* ctx, std::string_view name) {
