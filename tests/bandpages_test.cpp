@@ -896,6 +896,16 @@ TEST_F(BandPages, FineDotsKeepTheirToneOnAntiAliasedPages) {
         }
 }
 
+// Printers' shades have 300 dots an inch, and a page may be painted with 450 pixels.
+TEST_F(BandPages, DotsAboveAPixelKeepTheirToneOnAntiAliasedPages) {
+    const std::string program =
+        tiling(squares("4"), "4 4 scale 8 8 true [8 0 0 8 0 0] { <881CBE1C88C1EBC1> } imagemask") +
+        "0 0 144 180 rectfill";
+    const Pixels pixels = page("filebandseparationaa", ";aafactor=3", program);
+    const double light = std::accumulate(pixels.begin(), pixels.end(), 0.0) / 255;
+    EXPECT_NEAR((double(pixels.size()) - light) / (144 * 180), 28.0 / 64, 0.01);
+}
+
 // The edges of turned cells lie across the pixels, and a tiny cell may not hold the centre of any.
 TEST_F(BandPages, TurnedCellsThatAreFilledLeaveNoGaps) {
     const std::string area = "10 10 130 190 rectfill";

@@ -1380,14 +1380,18 @@ TEST_F(PdfPages, aMaskedRowHasItsColoursWhereTheOneBeforeWasHidden) {
 }
 
 TEST_F(PdfPages, slantedRowsOfATranslucentMaskedImagePaintNoPixelTwice) {
-    std::string bits;
+    std::string lines;
     for (int row = 0; row < 200; ++row)
-        bits += (row % 2 ? "0F" : "00") + std::string(48, '0');
-    const Objects objects = onePage("/C gs 70 30 -30 70 30 -30 cm /A Do",
-                                    {image(100, 100, gray + "/Mask 7 0 R", std::string(20000, '0')),
-                                     image(200, 200, "/ImageMask true /BitsPerComponent 1", bits), "<< /ca .5 >>"});
-    for (const std::vector<uint8_t>& pixels : {render(objects), renderDirectly(objects)})
-        EXPECT_NEAR(std::ranges::min(pixels), 127, 1);
+        lines += (row % 2 ? "0F" : "00") + std::string(48, '0');
+    const std::string mask = "/ImageMask true /BitsPerComponent 1";
+    const std::string masks[] = {image(200, 200, mask, lines), image(101, 20, mask, std::string(520, '0'))};
+    for (const std::string& masking : masks) {
+        const Objects objects =
+            onePage("/C gs 70 30 -30 70 30 -30 cm /A Do",
+                    {image(100, 100, gray + "/Mask 7 0 R", std::string(20000, '0')), masking, "<< /ca .5 >>"});
+        for (const std::vector<uint8_t>& pixels : {render(objects), renderDirectly(objects)})
+            EXPECT_NEAR(std::ranges::min(pixels), 127, 1);
+    }
 }
 
 TEST_F(PdfPages, anInterpolatedMaskIsAsSmoothWithRowsOfItsOwn) {

@@ -16,6 +16,8 @@ struct dot_axis {
     double per_pixel = 0; // This many samples lie in a pixel. The number is negative when they run against the axis.
     double origin = 0;    // This is the sample position at device coordinate 0.
     int32_t count = 0;    // A cell has this many samples.
+    // The page is painted larger than it is written. So tones count for more than the shapes of single pixels.
+    bool is_smoothed = false;
 
     bool is_fine() const;
 };
