@@ -703,12 +703,20 @@ const uint8_t* fine_dots::mask_row(int32_t x0, int32_t x1, int32_t y) {
         return mask_pixels.data();
     }
     const bool shapes = style.as == dot_style::kind::shapes;
-    if (shapes)
+    if (shapes) {
         add_up_mask(y);
+        if (x0 != first_of_row || row_columns.size() != static_cast<size_t>(x1 - x0)) {
+            first_of_row = x0;
+            row_columns.clear();
+            for (int32_t x = x0; x < x1; ++x)
+                row_columns.push_back(columns_of(x));
+        }
+    }
     for (int32_t x = x0; x < x1; ++x) {
         const double threshold = threshold_at(x, y);
-        if (shapes ? mean_of(columns_of(x), 0, 1) > style.level + (threshold - 0.5) * style.play
-                   : style.level > threshold)
+        if (shapes
+                ? mean_of(row_columns[static_cast<size_t>(x - x0)], 0, 1) > style.level + (threshold - 0.5) * style.play
+                : style.level > threshold)
             bitrow_set(mask_pixels.data(), x - x0);
     }
     return mask_pixels.data();

@@ -122,6 +122,9 @@ private:
     };
     covered_columns columns_of(int32_t x) const; // Returns those that a pixel covers.
     double mean_of(const covered_columns& columns, size_t value, size_t values) const;
+    // All rows of a mask have the same pixels, which begin here.
+    std::vector<covered_columns> row_columns;
+    int32_t first_of_row = 0;
     void find_cell_colour();
     void put_mean(size_t index, double mean);
 
