@@ -197,7 +197,9 @@ private:
             addPoint(point, true, gap);
             last = point;
         };
-        flattenBezier(curve, std::max(0.5 / (1 + m_half), 0.02), add, matters);
+        // The edges of a pen that is far wider than any page can't be placed more exactly than this.
+        const double finest = std::max(0.02, 1e-7 * m_half);
+        flattenBezier(curve, std::max(0.5 / (1 + m_half), finest), add, matters);
         addPoint(end, false, gap);
     }
     // Tells whether what lies between these points, or so far from there, may be seen. An arc that reaches far beyond
