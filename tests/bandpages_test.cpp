@@ -996,10 +996,10 @@ TEST_F(BandPages, HugeImagesInSmallCellsTakeLittleTime) {
         double tone;
     } cases[] = {
         {"<< /ImageType 1 /Decode [0 1] " + geometry, 100.0 / 255},
-        {"[/Indexed /DeviceGray 255 256 string dup 0 255 put dup 200 255 put] setcolorspace "
+        {"[/Indexed /DeviceGray 255 256 string dup 0 155 put dup 200 255 put] setcolorspace "
          "<< /ImageType 1 /Decode [0 255] " +
              geometry,
-         1},
+         205.0 / 255},
     };
     for (const auto& c : cases)
         for (const std::string size : {"0.9", "17"}) {
@@ -1007,8 +1007,9 @@ TEST_F(BandPages, HugeImagesInSmallCellsTakeLittleTime) {
                 tiling(squares(size), size + " dup scale " + row + c.image, "15 matrix rotate") +
                 "0 0 150 211 rectfill";
             const Pixels pixels = page("filepage", "", program);
-            const double sum = std::accumulate(pixels.begin(), pixels.end(), 0.0);
-            EXPECT_NEAR(sum / 255 / static_cast<double>(pixels.size()), c.tone, 0.01) << program;
+            const auto [darkest, lightest] = std::ranges::minmax(pixels);
+            EXPECT_NEAR(darkest / 255.0, c.tone, 0.01) << program;
+            EXPECT_NEAR(lightest / 255.0, c.tone, 0.01) << program;
         }
 }
 

@@ -1370,15 +1370,28 @@ TEST_F(PdfPages, aMaskWithRowsOfItsOwnStaysInPlace) {
     });
 }
 
+// The first row shows only its beginning.
+TEST_F(PdfPages, aMaskedRowHasItsColoursWhereTheOneBeforeWasHidden) {
+    checkBothRoads({{"black and gray",
+                     "0 10 -80 0 80 0 cm /A Do",
+                     {image(100, 2, gray + "/Mask 7 0 R", std::string(200, '0') + std::string(200, '8')),
+                      image(3, 2, "/ImageMask true /BitsPerComponent 1", "60 00")},
+                     "....kkkk"}});
+}
+
 TEST_F(PdfPages, slantedRowsOfATranslucentMaskedImagePaintNoPixelTwice) {
-    std::string bits;
+    std::string lines;
     for (int row = 0; row < 200; ++row)
-        bits += (row % 2 ? "0F" : "00") + std::string(48, '0');
-    const Objects objects = onePage("/C gs 70 30 -30 70 30 -30 cm /A Do",
-                                    {image(100, 100, gray + "/Mask 7 0 R", std::string(20000, '0')),
-                                     image(200, 200, "/ImageMask true /BitsPerComponent 1", bits), "<< /ca .5 >>"});
-    for (const std::vector<uint8_t>& pixels : {render(objects), renderDirectly(objects)})
-        EXPECT_NEAR(std::ranges::min(pixels), 127, 1);
+        lines += (row % 2 ? "0F" : "00") + std::string(48, '0');
+    const std::string mask = "/ImageMask true /BitsPerComponent 1";
+    const std::string masks[] = {image(200, 200, mask, lines), image(101, 20, mask, std::string(520, '0'))};
+    for (const std::string& masking : masks) {
+        const Objects objects =
+            onePage("/C gs 70 30 -30 70 30 -30 cm /A Do",
+                    {image(100, 100, gray + "/Mask 7 0 R", std::string(20000, '0')), masking, "<< /ca .5 >>"});
+        for (const std::vector<uint8_t>& pixels : {render(objects), renderDirectly(objects)})
+            EXPECT_NEAR(std::ranges::min(pixels), 127, 1);
+    }
 }
 
 TEST_F(PdfPages, anInterpolatedMaskIsAsSmoothWithRowsOfItsOwn) {
@@ -1441,6 +1454,17 @@ TEST_F(PdfPages, aScreenInAFineMaskKeepsItsTone) {
                 << given.rows[1];
         }
     }
+}
+
+// Each pixel has 8 by 16 samples.
+TEST_F(PdfPages, aScreenInATurnedMaskKeepsItsTone) {
+    const Objects objects =
+        onePage("76 .5 -.5 8 2 1 cm /A Do", {image(1, 1, gray + "/Mask 7 0 R", "00"),
+                                             image(2560, 512, "/ImageMask true /BitsPerComponent 1 /Decode [1 0]",
+                                                   std::string(size_t{2560} / 4 * 512, '6'))});
+    const std::vector<uint8_t> pixels = render(objects);
+    constexpr double covered = (76 * 8 + .5 * .5) / (80 * 10);
+    EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / double(pixels.size()), covered / 2, 0.01);
 }
 
 // Each pixel has 4,096 samples. The line rises by one of them after every 32, so it has more steps than pixels.

@@ -43,7 +43,7 @@ shared_ptr<CDecompressionJob> CDecompressionJob::beginDecompressionJob(const sha
 
 CDecompressionJob::CDecompressionJob(const shared_ptr<ISession>& session)
     : m_factory(session->getFactory()), m_engine(session), m_context(m_engine.getContext()) {
-    m_engine.startDrun();
+    m_engine.startDrun({.startFile = "%lib%decodeinit.ps"});
 }
 
 CEDLString CDecompressionJob::addDecompressionStream(const shared_ptr<IInputStream>& stream) {

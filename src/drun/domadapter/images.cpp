@@ -128,6 +128,11 @@ shared_ptr<IDOMImage> withoutNeedlessSamples(CPageContext& page, const shared_pt
     return reduced ? reduced : image;
 }
 
+// A written pixel is the mean of so many painted ones in each direction.
+int32_t samplesPerPixel(const rip_context* ctx) {
+    return ctx->gs->page_device ? ctx->gs->page_device->samples_per_pixel : 1;
+}
+
 } // namespace
 
 // What is drawn: a picture, a mask, or a picture with a mask.
@@ -262,7 +267,7 @@ private:
     void fitMaskToPixels(rip_context* ctx, image_record& image, CPageContext& page) {
         constexpr int32_t smallest = 16; // in written pixels
         constexpr double finer = 1.05;   // samples for each painted pixel
-        const int32_t painted = ctx->gs->page_device ? ctx->gs->page_device->samples_per_pixel : 1;
+        const int32_t painted = samplesPerPixel(ctx);
         if (!(page.job_flags & dom_render) || page.around.isInCell || !hasHardMask() ||
             image.orientation == image_orientation::general)
             return;
@@ -324,17 +329,31 @@ template<class F> void replaceMask(CPageContext& page, CImageParts& parts, int32
     if (!mask)
         return;
     parts.mask = mask->getImageFrame(page.factory);
-    parts.maskWidth = width;
-    parts.maskHeight = height;
+    parts.maskWidth = int32_t(parts.mask->getWidth());
+    parts.maskHeight = int32_t(parts.mask->getHeight());
 }
 
 // The engine would do the same, but for each use of the mask.
-void reduceFineMask(CPageContext& page, CImageParts& parts, const rip_matrix& matrix) {
+void reduceFineMask(CPageContext& page, CImageParts& parts, const image_record& image, int32_t painted) {
     const sample_grid given{parts.maskWidth, parts.maskHeight, 1, 1};
-    const sample_grid needed = needed_mask_size(matrix, {parts.width, parts.height}, given);
-    if (needed.width != given.width || needed.height != given.height)
-        replaceMask(page, parts, needed.width, needed.height,
-                    [&](uint32_t w, uint32_t h) { return reduceMask(page.factory, *parts.mask, *parts.source, w, h); });
+    const sample_grid needed = needed_mask_size(image.matrix, {parts.width, parts.height}, given);
+    if (needed.width == given.width && needed.height == given.height)
+        return;
+    const rip_matrix& m = image.matrix;
+    const double across = std::hypot(m.a, m.b) * parts.width / given.width,
+                 down = std::hypot(m.c, m.d) * parts.height / given.height;
+    replaceMask(page, parts, needed.width, needed.height, [&](uint32_t width, uint32_t height) {
+        // Where dots grow to whole samples, a screen would become solid. Those that aren't turned have been dealt with.
+        if (image.orientation != image_orientation::general ||
+            !isFineScreen(*openFrame(page, parts.source), *parts.source, across / painted, down / painted))
+            return reduceMask(page.factory, *parts.mask, *parts.source, width, height);
+        const auto wholePixels = [](double scale, int32_t samples) {
+            const double pixels = std::max(std::round(scale * samples), 1.0);
+            return CMaskAxis{pixels / samples, 0, 0, int32_t(pixels)};
+        };
+        return fitMaskToPixels(page.factory, *parts.mask, *parts.source, wholePixels(across, given.width),
+                               wholePixels(down, given.height), 1, true);
+    });
 }
 
 // The engine gives each row of the coarser grid whole rows of the other. Where rows are few, that could be seen.
@@ -489,7 +508,7 @@ CPaintTask CImages::sendImage(const IDOMImageBrush& brush, CImageParts& parts, c
     if (!shows)
         co_return;
     if (m_page.job_flags & dom_render && !parts.maskFitsPixels && parts.hasHardMask() && parts.hasMaskOfOtherSize()) {
-        reduceFineMask(m_page, parts, image.matrix);
+        reduceFineMask(m_page, parts, image, samplesPerPixel(m_ctx));
         if (!parts.maskInterpolates) // Otherwise the engine makes smooth rows, and so many that they fit well enough.
             fitMaskRows(m_page, parts);
     }

@@ -154,9 +154,7 @@ public:
             if (m_isRowEmpty)
                 continue;
             const auto part = float(std::min(to, step + 1.0) - std::max<double>(from, step));
-            float* shares = sharesOf(step);
-            for (size_t x = 0; x < m_covered.size(); ++x)
-                shares[x] += part * m_covered[x];
+            addRow(sharesOf(step), part);
             m_hasShares = true;
         }
     }
@@ -167,6 +165,12 @@ public:
 
 private:
     float* sharesOf(int32_t step) { return m_shares.data() + size_t(step - m_down.groups[m_group]) * m_covered.size(); }
+
+    VEXA_VECTOR_CLONES void addRow(float* shares, float part) const {
+        const float* covered = m_covered.data();
+        for (size_t x = 0, count = m_covered.size(); x < count; ++x)
+            shares[x] += part * covered[x];
+    }
 
     // Finds how much the row covers of each pixel's width. Returns false when that is nothing.
     VEXA_VECTOR_CLONES bool measure(const uint8_t* row) {

@@ -511,6 +511,8 @@ rip_status manager_image_begin(rip_context* ctx, image_record* image, dev_node* 
     if (!manager.image.open)
         return send_image_begin(ctx, image, node->next);
     manager.keep_gray(ctx);
+    path_stroke_outline(ctx, ctx->gs->clip);
+    manager.image.seen = ctx->gs->clip->box;
     const image_record_guard guard(*image);
     convert_record(*image, manager);
     return send_image_begin(ctx, image, node->next);
@@ -523,7 +525,7 @@ rip_status manager_image_data(rip_context* ctx, image_record* image, dev_node* n
     if (!manager.image.open || !image->has_row)
         return send_image_data(ctx, image, node->next);
     // The samples beside those that are seen may be anything.
-    const auto [from, end] = image_seen_columns(ctx, image->row_place(), image->width);
+    const auto [from, end] = image_seen_columns(manager.image.seen, image->row_place(), image->width);
     const auto width = static_cast<size_t>(image->width), first = static_cast<size_t>(from);
     const size_t in_bytes = static_cast<size_t>(image->ncomps) * static_cast<size_t>(image->bits / 8);
     const size_t out_bytes = static_cast<size_t>(manager.image.ncomps) * static_cast<size_t>(manager.image.bits / 8);

@@ -5,6 +5,7 @@
 #include "rip/colour/cms.h"
 #include "rip/graphics/colour.h"
 #include "rip/graphics/device.h"
+#include "rip/graphics/path.h"
 #include "rip/graphics/transparency.h"
 
 #include <span>
@@ -57,6 +58,7 @@ public:
         colour_record colour{}; // the colour space of the converted samples
         int bits = 8, ncomps = 0;
         std::span<const uint8_t> grays; // If there are any, samples of gray become these and not colours.
+        device_box seen{};              // The clip when it began. A device that masks it clips each of its rows anew.
         std::vector<uint8_t> row, gathered, process;
     } image;
     // Prepares for samples in this colour.

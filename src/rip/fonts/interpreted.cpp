@@ -7,8 +7,6 @@
 #include "rip/kernel/filesystem.h"
 #include "rip/kernel/romfs.h"
 
-#include <chrono>
-
 namespace rip {
 namespace {
 
@@ -52,7 +50,9 @@ public:
     rip_context* ctx;
 
 private:
-    using clock = std::chrono::steady_clock;
+    // Some 100 million short procedures, which take a second or two. They are counted, not timed, so that a busy
+    // machine draws the same page.
+    static constexpr int most_polls = 4'000'000;
 
     static void configure(rip_config& config, void* self) {
         config.host = self;
@@ -60,7 +60,7 @@ private:
         config.start_file = [](rip_context*) { return "%lib%init.ps"; };
         config.reserve_size = [] { return uint64_t{128} << 20; };
         config.poll = [](rip_context* running) {
-            if (rip_instance_alive(running) && clock::now() > static_cast<sandbox*>(running->config->host)->deadline)
+            if (rip_instance_alive(running) && ++static_cast<sandbox*>(running->config->host)->polls > most_polls)
                 ps_push_frame<expiry_frame>(running, 0, "@timeout"_n);
         };
     }
@@ -78,7 +78,7 @@ private:
                !failed(ps_file_close(ctx, ps_as_file(file.get()), false));
     }
 
-    const clock::time_point deadline = clock::now() + std::chrono::seconds(2);
+    int polls = 0;
 };
 
 const ps_dict* defined_font(rip_context* ctx, std::string_view name) {

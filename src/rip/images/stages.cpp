@@ -19,8 +19,10 @@ rip_status dev_insert_image_filters(rip_context* ctx, image_record* image, dev_n
     // Each goes in front of those before it.
     if (node == dev_find_taker(ctx->gs->device_chain, &dev_class::image_begin))
         RETURN_IF_FAILED(imgmrg_insert(ctx, *image, node));
-    // Devices that write documents take no regions, and need all samples.
-    image->in_cell = node->dev.is("@patterndisplaylist") && node->flags & dev_takes_regions;
+    // Devices that write documents take no regions, and need all samples. An image that waits to be averaged may meet a
+    // converter first, and stays what it is.
+    if (!image->downsampled)
+        image->in_cell = node->dev.is("@patterndisplaylist") && node->flags & dev_takes_regions;
     // Averaging saves work where images are stored, drawn again or composited. Pieces are merged first.
     if ((image->composited || any_flag(node, dev_recorder | dev_interprets | dev_list_boundary | dev_pattern)) &&
         !node->dev.is("@imgmrg"))

@@ -190,12 +190,13 @@ TEST_F(PageTest, PixelsShowTheSampleOfASlantedImageThatTheyLieIn) {
     const struct {
         rip_matrix matrix;
         int32_t columns, rows;
-        int32_t shown;     // The mask shows this many columns and rows of every ten.
-        int32_t finer = 1; // It has this many pixels for each sample in both directions.
+        int32_t shown;   // The mask shows this many columns and rows of every ten.
+        float finer = 1; // It has this many pixels for each sample in both directions.
     } cases[] = {
         {{6.1F, 3.2F, -2.9F, 5.3F, 40.2F, 3.3F}, 7, 8, 10},
         {{-5.3F, 0.1F, 0.2F, 6.1F, 70, 1}, 12, 13, 6},
         {{-5.3F, 1.1F, 1.2F, 6.1F, 70, 1}, 11, 12, 6, 3},
+        {{-5.3F, 1.1F, 1.2F, 6.1F, 70, 1}, 10, 12, 6, 1.5F},
         {{0.0413F, 0.0297F, 0.0203F, -0.0511F, 10.2F, 53.1F}, 1400, 1000, 10},
         {{0.0413F, 0.0297F, 0.0203F, -0.0511F, 10.2F, 53.1F}, 1400, 1000, 6},
     };
@@ -207,9 +208,9 @@ TEST_F(PageTest, PixelsShowTheSampleOfASlantedImageThatTheyLieIn) {
             for (int32_t u = 0; u < c.columns; ++u)
                 rows.back() += static_cast<char>('0' + (u * 7 + v * 3) % 10);
         }
-        for (int32_t v = 0; v < c.rows * c.finer; ++v) {
+        for (int32_t v = 0; v < static_cast<int32_t>(static_cast<float>(c.rows) * c.finer); ++v) {
             mask.emplace_back();
-            for (int32_t u = 0; u < c.columns * c.finer; ++u)
+            for (int32_t u = 0; u < static_cast<int32_t>(static_cast<float>(c.columns) * c.finer); ++u)
                 mask.back() += u % 10 < c.shown && v % 10 < c.shown ? '#' : '.';
         }
         draw(c.matrix, rows, c.shown < 10 ? mask : std::vector<std::string>{});
@@ -220,14 +221,13 @@ TEST_F(PageTest, PixelsShowTheSampleOfASlantedImageThatTheyLieIn) {
                 float u = 0, v = 0;
                 ASSERT_TRUE(mtx_itransform(c.matrix, static_cast<float>(x) + 0.5F, static_cast<float>(y) + 0.5F, u, v));
                 const auto unsure = 0.01F + 0.01F / std::abs(c.matrix.a);
-                const auto finer = static_cast<float>(c.finer);
-                if (std::abs(u * finer - std::round(u * finer)) < unsure * finer ||
-                    std::abs(v * finer - std::round(v * finer)) < unsure * finer)
+                const auto lies_at_edge = [unsure](float at) { return std::abs(at - std::round(at)) < unsure; };
+                const float mask_u = u * c.finer, mask_v = v * c.finer;
+                if (lies_at_edge(u) || lies_at_edge(v) || lies_at_edge(mask_u) || lies_at_edge(mask_v))
                     continue;
                 const auto column = static_cast<int32_t>(std::floor(u)), row = static_cast<int32_t>(std::floor(v));
                 const bool is_inside = column >= 0 && row >= 0 && column < c.columns && row < c.rows;
-                const bool shows =
-                    is_inside && mask[static_cast<size_t>(v * finer)][static_cast<size_t>(u * finer)] == '#';
+                const bool shows = is_inside && mask[static_cast<size_t>(mask_v)][static_cast<size_t>(mask_u)] == '#';
                 const int expected =
                     shows ? (rows[static_cast<size_t>(row)][static_cast<size_t>(column)] - '0') * 25 : 255;
                 wrong += w.row(y)[x] != expected;

@@ -115,12 +115,6 @@ rip_status clip_with(rip_context* ctx, rip_path* path, dev_node* next) {
     return send_clip_path(ctx, path, fill_rule::nonzero, next);
 }
 
-// Clips with the runs that are the current path. A single one mustn't be wider than it would be among others.
-rip_status clip_with_runs(rip_context* ctx, dev_node* next) {
-    RETURN_IF_FAILED(path_make_region(ctx, ctx->gs->path, true));
-    return clip_with(ctx, ctx->gs->path, next);
-}
-
 rip_status begin_piece(rip_context* ctx, mask_state& state, dev_node* next) {
     const rip_status status = send_image_begin(ctx, &state.image, next);
     state.skips = status == rip_status::handled;
@@ -236,6 +230,19 @@ rip_status mask_close(rip_context* ctx, dev_node* node) {
     return rip_status::ok;
 }
 
+// Can each pixel of the mask show a single sample? Where one lies across the edge between two samples, the edge moves
+// by up to half such a pixel, which must not be seen.
+bool samples_fit_mask(rip_context* ctx, const image_record& image) {
+    if (!image.width || !image.height || image.width > image.mask_width || image.height > image.mask_height)
+        return false;
+    if (image.mask_width % image.width == 0 && image.mask_height % image.height == 0)
+        return true;
+    const page_params* const page = ctx->gs->page_device;
+    const auto output_pixel = static_cast<float>(std::max(page ? page->band_granule : 1, 1));
+    const rip_matrix m = image.mask_matrix();
+    return std::max(std::hypot(m.a, m.b), std::hypot(m.c, m.d)) <= output_pixel;
+}
+
 rip_status mask_image_begin(rip_context* ctx, image_record* given, dev_node* node) {
     auto& state = node->state<mask_state>();
     image_record& image = state.image = *given;
@@ -251,7 +258,7 @@ rip_status mask_image_begin(rip_context* ctx, image_record* given, dev_node* nod
                                    image.width % mask_width == 0 && image.height % mask_height == 0;
     // At an angle, each row would need a clip with slanted edges, and that for a page of text.
     const bool gets_samples = takes_runs && !has_whole_samples && image.orientation == image_orientation::general &&
-                              image.width <= mask_width && image.height <= mask_height;
+                              samples_fit_mask(ctx, *given);
     if (gets_samples) {
         image.matrix = given->mask_matrix();
         image.origin = given->mask_origin;
@@ -340,11 +347,15 @@ rip_status draw_mask_row(rip_context* ctx, mask_state& state, const image_record
         RETURN_IF_FAILED(gs_clipsave_core(ctx));
         state.clip_saved = true;
         RETURN_IF_FAILED(gs_newpath(ctx));
-        // The mask row holds for the image rows that come before the next one, which are whole rows.
-        const auto first = static_cast<float>(given.origin.row + given.row), most = std::ceil(state.rows_per_bit) + 1;
+        // The mask row holds for whole image rows, and a band may begin with any of them. An upright one reaches into
+        // the next, since pixels are rounded otherwise for clips than for images.
+        const int32_t row = given.origin.row + given.row, rows_per_bit = static_cast<int32_t>(state.rows_per_bit);
+        const bool slanted = given.orientation == image_orientation::general;
+        const int32_t count = slanted ? rows_per_bit - row % rows_per_bit : rows_per_bit + 1;
+        const auto first = static_cast<float>(row), covered = static_cast<float>(count);
         rip_matrix runs = state.mask_matrix;
-        runs.c = state.image_matrix.c * most;
-        runs.d = state.image_matrix.d * most;
+        runs.c = state.image_matrix.c * covered;
+        runs.d = state.image_matrix.d * covered;
         image.matrix.tx = runs.tx = state.image_matrix.tx + first * state.image_matrix.c;
         image.matrix.ty = runs.ty = state.image_matrix.ty + first * state.image_matrix.d;
         const image_row_place place{given.orientation, runs, {given.mask_origin.column, 0}};
@@ -352,8 +363,12 @@ rip_status draw_mask_row(rip_context* ctx, mask_state& state, const image_record
         state.mask_row.clear();
         state.skips = !ctx->gs->has_current_point();
         if (!state.skips) {
-            RETURN_IF_FAILED(clip_with_runs(ctx, next));
-            image.height = image.height0 = static_cast<int32_t>(most);
+            if (slanted)
+                RETURN_IF_FAILED(leave_out_last_piece(ctx, state, ctx->gs->path));
+            else // A single run mustn't be wider than it would be among others.
+                RETURN_IF_FAILED(path_make_region(ctx, ctx->gs->path, true));
+            RETURN_IF_FAILED(clip_with(ctx, ctx->gs->path, next));
+            image.height = image.height0 = count;
             image.row = image.origin.row = 0;
             RETURN_IF_FAILED(begin_piece(ctx, state, next));
         }

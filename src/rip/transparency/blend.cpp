@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <cstring>
 #include <functional>
 #include <numeric>
 
@@ -159,6 +160,14 @@ VEXA_VECTOR_CLONES void cover_pixels(const blend_layout& layout, const blend_tar
                 std::fill_n(plane, n, blend_one);
         return;
     }
+    // Marks of one colour often lie on each other.
+    const auto shows = [&t, &s, n](int c) {
+        return std::memcmp(t.plane(c), s.colour[c], static_cast<size_t>(n) * sizeof(uint16_t)) == 0;
+    };
+    int differing = 0;
+    while (differing < layout.count && shows(differing))
+        ++differing;
+    const bool keeps_colour = differing == layout.count;
     const auto whole = [](float v) { return static_cast<uint16_t>(static_cast<int32_t>(v + 0.5F)); }; // in range
     const uint16_t* __restrict alpha = s.alpha;
     uint16_t* __restrict all = t.alpha;
@@ -166,7 +175,17 @@ VEXA_VECTOR_CLONES void cover_pixels(const blend_layout& layout, const blend_tar
     // alpha.
     uint16_t shares[blend_run];
     const uint16_t* share = alpha;
-    if (!is_opaque(all, n)) {
+    const auto add_alpha = [alpha, n, whole](uint16_t* __restrict present) {
+        for (int i = 0; i < n; ++i) {
+            const float a = alpha[i] * unit, before = present[i] * unit;
+            present[i] = whole((before + a - before * a) * one);
+        }
+    };
+    if (is_opaque(all, n)) {
+        // It stays so.
+    } else if (keeps_colour) {
+        add_alpha(all);
+    } else {
         uint16_t results[blend_run]; // Apart from the selection, so that the compiler does several pixels at once.
         for (int i = 0; i < n; ++i) {
             const float a = alpha[i] * unit, before = all[i] * unit, result = before + a - before * a;
@@ -178,12 +197,9 @@ VEXA_VECTOR_CLONES void cover_pixels(const blend_layout& layout, const blend_tar
         std::copy_n(results, n, all);
         share = shares;
     }
-    if (uint16_t* __restrict group = t.group_alpha)
-        for (int i = 0; i < n; ++i) {
-            const float a = alpha[i] * unit, before = group[i] * unit;
-            group[i] = whole((before + a - before * a) * one);
-        }
-    for (int c = 0; c < layout.count; ++c)
+    if (t.group_alpha)
+        add_alpha(t.group_alpha);
+    for (int c = differing; c < layout.count; ++c)
         mix_plane(t.plane(c), s.colour[c], share, n);
 }
 

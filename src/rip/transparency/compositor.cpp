@@ -1199,7 +1199,12 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
     mark_planes.assign(count, nullptr);
     source.colour = mark_planes.data();
     flat_planes.resize((count + 1) * blend_run);
-    const int32_t longest = std::min(x1 - x0, blend_run);
+    // The loops over pixels take whole vectors at a time, and what is left one by one. So the run becomes longer at
+    // both ends, by clear pixels, which change nothing.
+    constexpr int32_t vector = 32;
+    const bool extends =
+        !mask && !l.has_shape && params.mode == blend_mode::normal && paints_all && may_paint_evenly(l, {});
+    const int32_t longest = std::min(x1 - x0 + (extends ? 2 * vector : 0), blend_run);
     for (size_t c = 0; c < count; ++c)
         if (colour[c]) {
             uint16_t* const plane = flat_planes.data() + c * blend_run;
@@ -1213,6 +1218,13 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
     flat_length = std::max(flat_length, longest);
     uint16_t own[blend_run];
     each_tile_run(x0, x1, [&](int32_t x, int32_t n) {
+        const int32_t before = x & (vector - 1), whole = (before + n + vector - 1) / vector * vector;
+        if (extends && whole != n) {
+            std::memset(own, 0, static_cast<size_t>(whole) * sizeof *own);
+            std::memcpy(own + before, flat_alphas, static_cast<size_t>(n) * sizeof *own);
+            source.alpha = own;
+            return blend_run_at(l, x - before, y, whole, source);
+        }
         source.alpha = mask ? alphas(x, y, n, nullptr, own) : flat_alphas;
         source.shape = params.alpha_is_shape ? source.alpha : nullptr;
         blend_run_at(l, x, y, n, source, {}, !mask);

@@ -167,9 +167,13 @@ TEST_F(DCTFilters, samplesAreThoseOfLibjpeg) {
     std::mt19937 random(9);
     for (const jpeg_variant& variant : variants) {
         bytes samples = picture(variant.width, variant.height, variant.colours), packed, expected;
-        for (uint8_t& sample : samples)
-            if (random() % 4 == 0)
-                sample = static_cast<uint8_t>(random());
+        // A quarter of the samples is noise, but the right half of a sequential image has one colour.
+        const auto row_bytes = static_cast<size_t>(variant.width * variant.colours);
+        for (size_t i = 0; i < samples.size(); ++i)
+            if (!variant.progressive && i % row_bytes >= row_bytes / 2)
+                samples[i] = 200;
+            else if (random() % 4 == 0)
+                samples[i] = static_cast<uint8_t>(random());
         make_jpeg(variant, samples, packed, expected);
         const std::string name = testing::PrintToString(&variant - variants);
         EXPECT_TRUE(decoded(packed, rip_status::ok) == expected) << name;

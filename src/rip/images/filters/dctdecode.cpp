@@ -397,7 +397,22 @@ private:
         restart();
         restarts_left = restart_interval;
         bits = {};
+        flat_mcu = collects ? jpeg_huffman_table::code{} : find_flat_mcu();
         state = at::scan;
+    }
+
+    // The code of an MCU whose blocks all have the colour of those before. It has no length if it doesn't fit.
+    jpeg_huffman_table::code find_flat_mcu() const {
+        constexpr int most_bits = 32;
+        jpeg_huffman_table::code all;
+        for (const jpeg_component* c : scan)
+            for (int block = 0; block < c->h * c->v; ++block)
+                for (const auto& next : {dc_tables[c->dc_table].zero, ac_tables[c->ac_table].zero}) {
+                    if (next.length == 0 || all.length + next.length > most_bits)
+                        return {};
+                    all = {all.bits << next.length | next.bits, all.length + next.length};
+                }
+        return all;
     }
 
     // ----- scans
@@ -466,6 +481,14 @@ private:
             // What is needed to begin this one again when its bytes aren't all here.
             if (!source_ended)
                 bits.forget_padding();
+            if (flat_mcu.length && !damaged) {
+                const int most = restart_interval ? std::min(across - mcu_x, restarts_left) : across - mcu_x;
+                if (const int done = decode_flat_mcus(most)) {
+                    mcu_x += done;
+                    restarts_left -= restart_interval ? done : 0;
+                    continue;
+                }
+            }
             const jpeg_bits before = bits;
             const bool was_damaged = damaged;
             int predictors[4];
@@ -554,6 +577,31 @@ private:
                         std::ranges::fill(block, int16_t{0});
                 }
         bits = own;
+    }
+
+    // Margins and other areas of one colour are the same few bits again and again. Returns the number of their MCUs.
+    int decode_flat_mcus(int most) {
+        jpeg_bits own = bits;
+        own.source = data;
+        int count = 0;
+        for (own.need(); count < most; ++count, own.need()) {
+            if (own.count - own.invented < flat_mcu.length || own.peek(flat_mcu.length) != flat_mcu.bits)
+                break;
+            own.skip(flat_mcu.length);
+        }
+        if (count == 0)
+            return 0;
+        bits = own;
+        data = own.source;
+        for (jpeg_component* c : scan) {
+            const int16_t block[64] = {static_cast<int16_t>(c->predictor)};
+            make_samples(*c, block, 0, mcu_x * c->h, 0);
+            uint8_t* row = c->band.data() + mcu_x * c->h * c->block_width;
+            const uint8_t sample = *row;
+            for (int y = 0; y < c->v * c->block_height; ++y, row += c->band_stride())
+                std::fill_n(row, count * c->h * c->block_width, sample);
+        }
+        return count;
     }
 
     // Block (x, y) of the band becomes samples.
@@ -681,6 +729,7 @@ private:
     uint16_t quantisation[4][64]; // Until a table comes, coefficients count as they are.
     bool has_quantisation[4] = {};
     jpeg_huffman_table dc_tables[4], ac_tables[4];
+    jpeg_huffman_table::code flat_mcu;
 
     std::vector<jpeg_component*> scan;
     jpeg_spectrum spectral{};

@@ -36,10 +36,13 @@ void jpeg_huffman_table::build(std::span<const uint8_t> counts, std::span<const 
     for (int length = 1; length <= 16; ++length) {
         const uint32_t step = 1u << (16 - length);
         offset[length] = place - static_cast<int32_t>(code / step);
-        for (int i = 0; i < counts[static_cast<size_t>(length - 1)] && code < 65536; ++i, ++place, code += step)
+        for (int i = 0; i < counts[static_cast<size_t>(length - 1)] && code < 65536; ++i, ++place, code += step) {
             if (length <= quick_bits)
                 std::fill_n(quick + (code >> (16 - quick_bits)), 1 << (quick_bits - length),
                             entry{static_cast<uint8_t>(length), symbols[place]});
+            if (symbols[place] == 0 && zero.length == 0)
+                zero = {code / step, length};
+        }
         limit[length] = code;
     }
     limit[17] = UINT32_MAX;

@@ -90,6 +90,11 @@ struct jpeg_huffman_table {
     uint32_t limit[18] = {};
     int32_t offset[17] = {};
     uint8_t symbols[256] = {};
+    struct code {
+        uint32_t bits = 0;
+        int length = 0;
+    };
+    code zero; // of symbol 0: no difference of the first coefficients, or no further ones. It may not exist.
     bool defined = false;
 
     void build(std::span<const uint8_t> counts, std::span<const uint8_t> values);
