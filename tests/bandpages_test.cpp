@@ -896,6 +896,16 @@ TEST_F(BandPages, FineDotsKeepTheirToneOnAntiAliasedPages) {
         }
 }
 
+// Printers' shades have 300 dots an inch, and a page may be painted with 450 pixels.
+TEST_F(BandPages, DotsAboveAPixelKeepTheirToneOnAntiAliasedPages) {
+    const std::string program =
+        tiling(squares("4"), "4 4 scale 8 8 true [8 0 0 8 0 0] { <881CBE1C88C1EBC1> } imagemask") +
+        "0 0 144 180 rectfill";
+    const Pixels pixels = page("filebandseparationaa", ";aafactor=3", program);
+    const double light = std::accumulate(pixels.begin(), pixels.end(), 0.0) / 255;
+    EXPECT_NEAR((double(pixels.size()) - light) / (144 * 180), 28.0 / 64, 0.01);
+}
+
 // The edges of turned cells lie across the pixels, and a tiny cell may not hold the centre of any.
 TEST_F(BandPages, TurnedCellsThatAreFilledLeaveNoGaps) {
     const std::string area = "10 10 130 190 rectfill";
@@ -1233,6 +1243,18 @@ TEST_F(BandPages, ShapesOfAMeshCoverThoseBefore) {
         EXPECT_TRUE(page("fileband", ";bandsize=1600", "/Pattern setcolorspace " + paint(type, all)) == expected)
             << type;
     }
+}
+
+// Bands leave out the patches beside them, but need those that share an edge with one inside.
+TEST_F(BandPages, EachBandHasItsPatches) {
+    expectSame(
+        "/Pattern setcolorspace << /PatternType 2 /Shading << /ShadingType 6 /ColorSpace /DeviceGray "
+        "/DataSource [ 4 12 195 { /y exch def /at { y add } def "
+        "0 10 0 at 10 1 at 10 3 at 10 4 at 60 4 at 100 4 at 140 4 at 140 3 at 140 1 at 140 0 at 100 0 at 60 0 at "
+        "0 0.5 1 0 "
+        "1 140 5 at 140 7 at 140 8 at 100 8 at 60 8 at 10 8 at 10 7 at 10 5 at 0 0 "
+        "2 10 9 at 10 11 at 10 12 at 60 12 at 100 12 at 140 12 at 140 11 at 140 9 at 1 0.5 } for ] "
+        ">> >> matrix makepattern setcolor 0 0 150 211 rectfill 0 setgray 0 0 9 200 rectfill");
 }
 
 // The points within a patch are rounded, so triangles along its edge end a little before or behind it.

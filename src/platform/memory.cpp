@@ -138,6 +138,11 @@ void prefer_large_heap_pages() {
     std::free(block);
 }
 
+uint64_t heap_in_use() {
+    const struct mallinfo2 heaps = mallinfo2();
+    return heaps.uordblks + heaps.hblkhd;
+}
+
 void return_freed_memory() { malloc_trim(0); }
 
 } // namespace platform

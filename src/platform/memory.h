@@ -53,6 +53,9 @@ void follow_heap_growth();
 // In such a program, each further thread that will allocate megabytes calls this: its heap then grows in large pages.
 // In any other program the call changes nothing, since heaps there grow by single pages.
 void prefer_large_heap_pages();
+// Returns how many bytes of all heaps are in use, or 0 where that isn't known, as under a sanitizer. It walks through
+// what is free, so it isn't for every allocation.
+uint64_t heap_in_use();
 // Gives the system back what all heaps hold without use. By themselves, those of threads keep it for good.
 void return_freed_memory();
 

@@ -43,11 +43,8 @@ public:
         }
         if (!(total > 0) || !std::isfinite(total) || !std::isfinite(style.dashOffset))
             m_dashes.clear();
-        if (seen && m_dashes.empty()) {
-            // Miters are what reaches farthest.
-            const double margin = 1 + width * std::max(style.miterLimit, 1.0);
-            m_view = {seen->x - margin, seen->y - margin, seen->width + 2 * margin, seen->height + 2 * margin};
-        }
+        if (seen && m_dashes.empty())
+            m_view = *seen;
         if (m_dashes.size() % 2) {
             const auto once = m_dashes;
             m_dashes.insert(m_dashes.end(), once.begin(), once.end());
@@ -184,9 +181,12 @@ private:
         if (m_bevelsMiters && leaving != Point())
             turnInto(leaving, arriving);
         Point last = curve[0];
-        bool first = mayBeSeen({curve[0]});
-        const bool endIsSeen = mayBeSeen({end});
-        const auto matters = [&](const Point part[4]) { return mayBeSeen({part[0], part[1], part[2], part[3]}); };
+        const double reachOfEdge = 2 * m_half, reachOfMiter = reachOfEdge * std::max(m_style.miterLimit, 1.0);
+        bool first = mayBeSeen({curve[0]}, reachOfMiter);
+        const bool endIsSeen = mayBeSeen({end}, reachOfMiter);
+        const auto matters = [&](const Point part[4]) {
+            return mayBeSeen({part[0], part[1], part[2], part[3]}, reachOfEdge);
+        };
         const auto add = [&](const Point& point) {
             Point step = point - last;
             if (first && std::abs(cross(leaving, step)) * m_half > 0.05 * length(step))
@@ -200,15 +200,16 @@ private:
         flattenBezier(curve, std::max(0.5 / (1 + m_half), 0.02), add, matters);
         addPoint(end, false, gap);
     }
-    // Tells whether what lies between these points may be seen. An arc that reaches far beyond the page would otherwise
-    // become millions of lines.
-    bool mayBeSeen(std::initializer_list<Point> points) const {
+    // Tells whether what lies between these points, or so far from there, may be seen. An arc that reaches far beyond
+    // the page would otherwise become millions of lines.
+    bool mayBeSeen(std::initializer_list<Point> points, double reach) const {
         if (!m_view)
             return true;
+        ++reach;
         const auto [left, right] = std::ranges::minmax(points, {}, &Point::x);
         const auto [top, bottom] = std::ranges::minmax(points, {}, &Point::y);
-        return right.x >= m_view->x && left.x <= m_view->x + m_view->width && bottom.y >= m_view->y &&
-               top.y <= m_view->y + m_view->height;
+        return right.x >= m_view->x - reach && left.x <= m_view->x + m_view->width + reach &&
+               bottom.y >= m_view->y - reach && top.y <= m_view->y + m_view->height + reach;
     }
     // Returns the direction of a curve at its start, or with step -1 at its end. It is 0 for a curve without length.
     static Point direction(const Point curve[4], int step) {
@@ -253,7 +254,7 @@ private:
         constexpr double finestPeriod = 1.0 / 16; // pixels
         bool dashed = !m_dashes.empty() && m_period >= finestPeriod && total / m_period < 1e6;
         if (!dashed && !gaps) {
-            m_piece = m_line;
+            m_piece.swap(m_line); // It can have millions of points.
             if (closed) {
                 m_piece.front().smooth = false;
                 if (coincide(m_piece.back().point, m_piece.front().point))
@@ -421,11 +422,10 @@ private:
     void outlinePiece(eLineCap startCap, eLineCap endCap) {
         if (m_result == eDashes)
             return keepPiece();
-        measure(m_piece.size() - 1);
-        walkSide(false, false);
-        addCap(m_piece.back().point, m_ways.back(), endCap);
-        walkSide(true, false);
-        addCap(m_piece.front().point, m_ways.front() * -1, startCap);
+        const Point there = walkSide(false, false);
+        addCap(m_piece.back().point, there, endCap);
+        const Point back = walkSide(true, false);
+        addCap(m_piece.front().point, back, startCap);
         close();
     }
     void outlineRing() {
@@ -433,7 +433,6 @@ private:
             keepPiece();
             return m_outline.append(eClosePath, true, m_piece.front().point);
         }
-        measure(m_piece.size());
         walkSide(false, true);
         close();
         walkSide(true, true);
@@ -461,33 +460,33 @@ private:
             m_outline.append(eLineTo, true, m_piece[i].point);
     }
 
-    void measure(size_t lines) {
-        m_ways.resize(lines);
-        m_lengths.resize(lines);
-        for (size_t i = 0; i < lines; ++i) {
-            Point step = m_piece[(i + 1) % m_piece.size()].point - m_piece[i].point;
-            m_lengths[i] = length(step);
-            m_ways[i] = step * (1 / m_lengths[i]);
-        }
-    }
-
     // Returns the vector from a point on the path to the side that is being walked.
     Point sideOf(const Point& way) const { return {-way.y * m_half, way.x * m_half}; }
 
-    void walkSide(bool back, bool ring) {
-        size_t lines = m_ways.size();
-        auto line = [&](size_t i) { return back ? lines - 1 - i % lines : i % lines; };
-        auto vertex = [&](size_t i) -> const Vertex& { return m_piece[(back ? lines - i : i) % m_piece.size()]; };
-        double sense = back ? -1 : 1;
+    // Returns the direction in which the last line is walked.
+    Point walkSide(bool back, bool ring) {
+        const size_t points = m_piece.size(), lines = ring ? points : points - 1;
+        const auto vertex = [&](size_t i) -> const Vertex& { return m_piece[(back ? lines - i : i) % points]; };
+        struct CLine {
+            Point way;
+            double size;
+        };
+        const auto lineFrom = [&](size_t i) -> CLine {
+            const Point step = vertex(i + 1).point - vertex(i).point;
+            const double size = length(step);
+            return {step * (1 / size), size};
+        };
+        CLine in = lineFrom(0);
         if (!ring)
-            add(vertex(0).point + sideOf(m_ways[line(0)]) * sense);
+            add(vertex(0).point + sideOf(in.way));
         for (size_t i = 1; i < lines + ring; ++i) {
-            size_t in = line(i - 1), out = line(i);
-            addCorner(vertex(i), m_ways[in] * sense, m_ways[out] * sense, std::min(m_lengths[in], m_lengths[out]),
-                      back);
+            const CLine out = lineFrom(i % lines);
+            addCorner(vertex(i), in.way, out.way, std::min(in.size, out.size), back);
+            in = out;
         }
         if (!ring)
-            add(vertex(lines).point + sideOf(m_ways[line(lines - 1)]) * sense);
+            add(vertex(lines).point + sideOf(in.way));
+        return in.way;
     }
 
     void addCorner(const Vertex& vertex, const Point& in, const Point& out, double shorter, bool back) {
@@ -611,8 +610,6 @@ private:
     size_t m_entry = 0;
     double m_remaining = 0; // This length of the entry remains.
 
-    std::vector<Point> m_ways;
-    std::vector<double> m_lengths;
     CDOMPointsList m_outline;
     uint32_t m_begin = 0; // The outline's open figure begins here.
 };

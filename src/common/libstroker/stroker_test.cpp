@@ -410,6 +410,34 @@ TEST_F(StrokerTest, AGapThatEndsWhereTheLineClosesStaysAGap) {
     }
 }
 
+// The pen reaches far from its curve, and the miters of its corners reach farther.
+TEST_F(StrokerTest, CurvesAreCoarseWhereTheyCannotBeSeen) {
+    std::mt19937 random(3);
+    const auto value = [&](int range) { return std::to_string(double(random() % uint32_t(range * 100)) / 100); };
+    const Rect seen{100, 100, 50, 50};
+    uint32_t all = 0, left = 0;
+    for (int round = 0; round < 24; ++round) {
+        CStrokeStyle style;
+        style.thickness = round % 2 ? 3 : 80;
+        std::string path = "M " + value(250) + "," + value(250);
+        for (int i = 0; i < 9; ++i)
+            path += (i % 3 ? " " : " C -") + value(9000) + "," + value(9000);
+        for (int i = 0; i < 3; ++i)
+            path += (i % 3 ? " " : " C ") + value(250) + "," + value(250);
+        const auto geometry = IDOMPathGeometry::createFromAbbreviatedString(factory, path.c_str());
+        const auto whole = strokeGeometry(factory, *geometry, Matrix(), style);
+        const auto part = strokeGeometry(factory, *geometry, Matrix(), style, &seen);
+        all += getSimpleElements(*whole, true).size();
+        left += getSimpleElements(*part, true).size();
+        for (int i = 0; i < 100; ++i) {
+            const Point p{100 + double(random() % 5000) / 100, 100 + double(random() % 5000) / 100};
+            EXPECT_EQ(windingAround(*part, p) != 0, windingAround(*whole, p) != 0)
+                << path << " at " << p.x << "," << p.y;
+        }
+    }
+    EXPECT_LT(left, all / 2);
+}
+
 // What is left out must not move the other dashes, wherever the line turns.
 TEST_F(StrokerTest, DashesOutsideOfWhatIsSeenAreLeftOut) {
     std::mt19937 random(5);

@@ -213,7 +213,12 @@ DizXMLParser::Name DizXMLParser::intern(const char* expatName) {
 void DizXMLParser::countMemory(uint64_t bytes) {
     constexpr uint64_t perOpenElement = 1500;
     m_memory += bytes;
-    if (m_memory + m_depth * perOpenElement > m_mostMemory)
+    if (m_memory + m_depth * perOpenElement <= m_mostMemory)
+        return;
+    // The estimate is for the worst of documents. Most have needed less up to here, which the heap knows.
+    const uint64_t used = platform::heap_in_use();
+    m_memory = used + bytes;
+    if (used == 0 || m_memory + m_depth * perOpenElement > m_mostMemory)
         throwError(errTooMuchWork, "a few bytes would fill the memory");
 }
 

@@ -80,7 +80,8 @@ public:
     // When this is set, the defaults are called for every element, before its own functions, and so is the namespace
     // hook.
     bool m_callDefaultsAlways = true;
-    // What is made of the document may take so many bytes of memory, as it is estimated. More is errTooMuchWork.
+    // What is made of the document may take so many bytes of memory. More is errTooMuchWork. It is estimated until the
+    // estimate gets there, and only then measured.
     // Whoever reads long documents sets it by their size in the file.
     uint64_t m_mostMemory = platform::most_memory_for(0);
 
@@ -138,7 +139,7 @@ private:
     // This cache saves locking the process's name table. Its keys point into interned names.
     std::unordered_map<std::string_view, Name> m_knownNames;
 
-    uint64_t m_memory = 0; // The estimate so far.
+    uint64_t m_memory = 0; // The estimate so far, or what the heap had at the last look and the estimate since.
     uint32_t m_depth = 0;
     bool m_skipping = false;
     uint32_t m_skipDepth = 0; // This is the depth of the element that is being skipped.

@@ -5,6 +5,7 @@
 #include "controller/streams/edlstream.h"
 #include "controller/testerrors.h"
 #include "controller/text/textencoding.h"
+#include "platform/memory.h"
 
 #include <gtest/gtest.h>
 
@@ -235,6 +236,21 @@ TEST_F(XMLParserTest, elementsWithShortValuesNeedLittleMemory) {
             drawing += "<any " + CEDLString(c.attributes) + "/>";
         EXPECT_EQ(parse(drawing + "</doc>") != std::to_string(errTooMuchWork), c.fits) << c.attributes;
     }
+}
+
+// Nothing is kept of these values. A drawing whose points all have many decimals takes little memory, too.
+TEST_F(XMLParserTest, memoryIsMeasuredWhereTheEstimateIsTooHigh) {
+    const uint64_t used = platform::heap_in_use();
+    if (used == 0)
+        GTEST_SKIP() << "the heap doesn't tell its size";
+    reader.m_defaultStartHandler = nullptr;
+    reader.m_mostMemory = used + 70'000'000;
+    CEDLString drawing = "<doc xmlns='urn:known'>";
+    for (int i = 0; i < 1000; ++i)
+        drawing += "<any a='" + CEDLString(10'000, '1') + "'/>";
+    EXPECT_NE(parse(drawing + "</doc>"), std::to_string(errTooMuchWork));
+    reader.m_mostMemory = used;
+    EXPECT_EQ(parse(drawing + "</doc>"), std::to_string(errTooMuchWork));
 }
 
 TEST_F(XMLParserTest, anAttributeWithoutEndEnds) {

@@ -96,6 +96,9 @@ CPaintTask CBrushes::setBrush(IDOMBrush& brush, const CColorManagement& manageme
 shared_ptr<IDOMBrush> CBrushes::singleTileOf(const rip_path& outline, IDOMBrush& brush) {
     if (!m_page.output && brush.getBrushType() == eTilingPatternBrush)
         return singleCellOf(outline, static_cast<IDOMTilingPatternBrush&>(brush));
+    if (!m_page.output && brush.getBrushType() == eVisualBrush && !isDegenerate(brush))
+        if (auto& visual = static_cast<IDOMVisualBrush&>(brush); visual.getTileMode() == eTileTile)
+            return singleCellOf(outline, *visual.getEquivalentTilingBrush(m_page.factory));
     if (!m_page.writesPDF() || brush.getBrushType() != eImageBrush || showsOnce(brush) || isDegenerate(brush))
         return nullptr;
     const auto& image = static_cast<IDOMImageBrush&>(brush);

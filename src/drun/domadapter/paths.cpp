@@ -357,6 +357,7 @@ CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     const ps_owner outline = m_space.makePath(byEngine ? geometry : *area, false);
     if (!outline)
         co_return;
+    area = nullptr; // It can be a hundred megabytes.
     if (hardens) {
         setStrokeParameters(m_ctx, path);
         co_await fillHardShape(path, brush, outline, byEngine ? fill_rule::stroke : fill_rule::nonzero);

@@ -152,6 +152,8 @@ IDOMNode& CDomDvBuildcharType3GlyphState::makeNode(IDOMNode& below) {
     const CDomDevice& device = *m_instance.getDevice();
     if (!device.hasTransparency() || !(device.getTextKnockout() || m_isShapeOnly))
         return below;
+    constexpr uint64_t bytesPerGroup = 300;
+    keepForPage(device.getEngineContext(), bytesPerGroup);
     m_group = m_instance.createPlainGroup(m_isShapeOnly);
     below.appendChild(m_group);
     return *m_group;

@@ -14,6 +14,7 @@
 #include "dom/documents/domdocument.h"
 #include "dom/documents/dommetadata.h"
 #include "dom/nodes/dompage.h"
+#include "platform/workbudget.h"
 
 using namespace DIZ;
 
@@ -26,7 +27,8 @@ public:
     CPPMLSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
                 const shared_ptr<IInputStream>& stream, bool onlyDraws)
         : m_root(root), m_stream(stream), m_file(IInputStream::createRandomAccess(root.get(), stream)),
-          m_package(root, m_file), m_plan(m_package.openDocument()),
+          m_package(root, m_file),
+          m_plan(m_package.openDocument(), platform::most_memory_for(m_package.getStoredSize())),
           m_content(root, monitor ? monitor->getAbort() : nullptr, m_package, onlyDraws),
           m_metadata(m_plan.countDocuments()) {
         IDOMDocumentSequence::Data data;

@@ -233,8 +233,9 @@ private:
                 throwError(errGeneral, "invalid PPML file");
             if (readChild(tag))
                 continue;
-            readDefinition(CParsedElement(m_text.takeElement(), m_isLatin1).get(), level, children.size());
-            countRecord(sizeof(ReusableObject));
+            std::string& text = m_text.takeElement();
+            countRecord(m_text.getMemory());
+            readDefinition(CParsedElement(text, m_isLatin1).get(), level, children.size());
         }
         if (m_text.getName() != name)
             throwError(errGeneral, "invalid PPML file");
@@ -280,17 +281,18 @@ private:
         for (const Mark& mark : page.marks)
             for (const ObjectRecord& object : mark.objects)
                 countEntries(object.source);
-        if (definesForOthers(page))
+        if (definesForOthers(page)) {
+            countRecord(m_text.getMemory());
             place.whole = std::make_shared<const Page>(std::move(page));
+        }
         return place;
     }
 
-    // A few kilobytes can unpack to millions of empty documents. What is of use takes more text than memory.
-    void countRecord(size_t size) {
-        constexpr size_t room = size_t{512} << 20;
+    // A few kilobytes can unpack to millions of equal objects, pages or documents.
+    void countRecord(uint64_t size) {
         m_recordBytes += size;
-        if (m_recordBytes > room + size_t(m_text.getStart()))
-            throwError(errTooMuchWork, "the PPML file has too many empty documents or pages");
+        if (m_recordBytes > m_text.getMostMemory())
+            throwError(errTooMuchWork, "the PPML file has too many documents, pages or reusable objects for its size");
     }
 
     void countEntries(const SourceRecord& source) {
@@ -302,7 +304,7 @@ private:
     CDocumentText& m_text;
     const bool m_isLatin1;
     RootObject m_root;
-    size_t m_recordBytes = 0;
+    uint64_t m_recordBytes = 0;
     std::unordered_set<uint64_t> m_entries; // Pages have named these entries of the package.
 };
 

@@ -282,7 +282,8 @@ private:
 
 } // namespace
 
-CPlan::CPlan(const shared_ptr<IRAInputStream>& text) : m_text(text), m_reader(m_text), m_root(m_reader.readDocument()) {
+CPlan::CPlan(const shared_ptr<IRAInputStream>& text, uint64_t mostMemory)
+    : m_text(text, mostMemory), m_reader(m_text), m_root(m_reader.readDocument()) {
     CDefinitions definitions;
     uint64_t totalPages = 0;
     const auto open = [&](const Level& level, OpenLevel* outer, const Box& trimBox) -> OpenLevel& {

@@ -51,7 +51,7 @@ struct OpenLevel;
 class CPlan {
 public:
     // Reads the text once, and keeps it to read pages again.
-    explicit CPlan(const DIZ::shared_ptr<DIZ::IRAInputStream>& text);
+    CPlan(const DIZ::shared_ptr<DIZ::IRAInputStream>& text, uint64_t mostMemory);
     ~CPlan();
 
     size_t countDocuments() const { return m_documents.size(); }

@@ -1,7 +1,6 @@
 #include "drunvexa/ppmlin/ppmltext.h"
 
 #include "controller/edlerror.h"
-#include "platform/memory.h"
 
 #include <algorithm>
 #include <cstring>
@@ -10,7 +9,8 @@ using namespace DIZ;
 
 namespace DrunVexa::ppml {
 
-CDocumentText::CDocumentText(const shared_ptr<IRAInputStream>& stream) : m_stream(stream), m_block(1 << 18) {
+CDocumentText::CDocumentText(const shared_ptr<IRAInputStream>& stream, uint64_t mostMemory)
+    : m_stream(stream), m_mostMemory(mostMemory), m_block(1 << 18) {
     m_stream->open();
     if (!fill())
         throwError(errUndefined);
@@ -105,9 +105,12 @@ CDocumentText::eTag CDocumentText::passTag(bool isInElement) {
                 throwError(errGeneral, "invalid PPML file");
             next = m_block[m_at];
             pass(1);
-            if (next == '"' || next == '\'')
+            if (next == '"' || next == '\'') {
                 passBehind({&next, 1});
+                ++m_parts;
+            }
         }
+        ++m_parts;
         if (first == '/')
             return eTag::ends;
         return m_taken[m_taken.size() - 2] == '/' ? eTag::isWhole : eTag::starts;
@@ -117,6 +120,7 @@ CDocumentText::eTag CDocumentText::passTag(bool isInElement) {
 
 CDocumentText::eTag CDocumentText::findTag() {
     m_taken.clear();
+    m_parts = 0;
     m_most = size_t{64} << 20; // Tags and comments are far shorter.
     m_tag = passTag(false);
     if (m_tag == eTag::none)
@@ -133,12 +137,15 @@ std::string& CDocumentText::takeTag() {
 }
 
 std::string& CDocumentText::takeElement() {
-    // A few megabytes can unpack to gigabytes of one element. A page that embeds its pictures takes some hundred.
-    m_most = std::max<size_t>(size_t{1} << 30, platform::physical_memory() / 16);
+    // The data in it are copied on their way to whoever draws them.
+    constexpr uint64_t copies = 4;
+    m_most = m_mostMemory / copies;
     for (int open = m_tag == eTag::starts; open > 0;) {
         const eTag tag = passTag(true);
         if (tag == eTag::none)
             throwError(errGeneral, "invalid PPML file");
+        if (m_parts * perPart > m_mostMemory)
+            throwError(errTooMuchWork, "an element of the PPML file has too many parts");
         open += (tag == eTag::starts) - (tag == eTag::ends);
     }
     return m_taken;

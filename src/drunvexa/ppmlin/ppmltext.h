@@ -13,7 +13,8 @@ namespace DrunVexa::ppml {
 // ends in the middle of something. The stream is open while the object lives.
 class CDocumentText {
 public:
-    explicit CDocumentText(const DIZ::shared_ptr<DIZ::IRAInputStream>& stream);
+    // What is made of the text may take so many bytes of memory. A few kilobytes can unpack to gigabytes.
+    CDocumentText(const DIZ::shared_ptr<DIZ::IRAInputStream>& stream, uint64_t mostMemory);
     ~CDocumentText();
     CDocumentText(const CDocumentText&) = delete;
     CDocumentText& operator=(const CDocumentText&) = delete;
@@ -29,6 +30,9 @@ public:
     std::string& takeTag();
     // Goes on to the end of the element that the tag has started, and returns its text.
     std::string& takeElement();
+    // Estimates the memory for what is kept of the tag or element.
+    uint64_t getMemory() const { return m_taken.size() + m_parts * perPart; }
+    uint64_t getMostMemory() const { return m_mostMemory; }
     // Returns where the tag or element begins.
     int64_t getStart() const { return m_start; }
 
@@ -36,6 +40,8 @@ public:
     std::string read(int64_t start, size_t length);
 
 private:
+    static constexpr uint64_t perPart = 100; // bytes
+
     bool fill();
     void pass(size_t count);
     bool passTo(char wanted, bool isKept = true);
@@ -44,14 +50,16 @@ private:
     eTag passTag(bool isInElement);
 
     const DIZ::shared_ptr<DIZ::IRAInputStream> m_stream;
+    const uint64_t m_mostMemory;
     std::vector<char> m_block;
     size_t m_at = 0, m_end = 0; // These delimit what is left of the block.
     int64_t m_position = 0;     // This is the place in the stream of the block's next byte.
     eTag m_tag = eTag::none;
     std::string m_name;
     int64_t m_start = 0;
-    std::string m_taken; // This is the text since the start.
-    size_t m_most = 0;   // Longer texts are refused.
+    std::string m_taken;  // This is the text since the start.
+    uint64_t m_parts = 0; // So many tags and attributes are in it.
+    size_t m_most = 0;    // Longer texts are refused.
 };
 
 } // namespace DrunVexa::ppml

@@ -80,24 +80,22 @@ void CXPSDOMNodeSerializer::writePen(const IDOMPathNode& path, const CState& sta
     m_xml.attribute("StrokeThickness", std::abs(thickness));
 }
 
+bool CXPSDOMNodeSerializer::isWritten(const IDOMPathNode& path) {
+    const shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
+    const bool isStroked = bool(path.getStroke());
+    // A path that paints nothing may still be the place of a link.
+    const bool hasPurpose = isStroked || path.getFill() || path.getTarget() || path.getUserData();
+    return hasPurpose && geometry && hasSegments(*geometry, isStroked);
+}
+
 void CXPSDOMNodeSerializer::serializePath(const IDOMPathNode& path, CState state) {
     const shared_ptr<IDOMBrush> fill = path.getFill(), stroke = path.getStroke(), mask = path.getOpacityMask();
     const shared_ptr<IDOMPathGeometry> geometry = path.getGeometry(), clip = path.getClip();
-    // A path that paints nothing may still be the place of a link.
-    const bool hasPurpose = fill || stroke || path.getTarget() || path.getUserData();
-    if (!hasPurpose || !geometry || !hasSegments(*geometry, bool(stroke)))
-        return;
     if (const shared_ptr<IDOMNode> even =
             evenOutHairline(m_context.factory, const_cast<IDOMPathNode&>(path), state.matrix,
                             m_visualDepth == 0 && !m_pageArea.isEmpty() ? &m_pageArea : nullptr))
         return serializeNodes({even.get(), state});
 
-    // Only a canvas can ask for aliased edges.
-    const bool wrapped = path.getEdgeMode() == eEdgeAliased && !std::exchange(state.aliased, true);
-    if (wrapped) {
-        m_xml.startElement("Canvas");
-        m_xml.attribute("RenderOptions.EdgeMode", "Aliased");
-    }
     const Matrix transform = path.getRenderTransform();
     state.matrix = concat(transform, state.matrix);
 
@@ -130,8 +128,6 @@ void CXPSDOMNodeSerializer::serializePath(const IDOMPathNode& path, CState state
     if (needsData)
         writeGeometryProperty(m_xml, "Path.Data", *geometry);
     m_xml.endElement();
-    if (wrapped)
-        m_xml.endElement();
 }
 
 // XPS has no place for Type 1 fonts, in which callers may set text of their own.

@@ -123,17 +123,24 @@ void CXPSDOMNodeSerializer::countRepeatedNode() {
 }
 
 CXPSDOMNodeSerializer::CLevel CXPSDOMNodeSerializer::startFormInstance(const IDOMFormInstance& instance, CState state) {
-    startCanvas({&instance, instance.getRenderTransform(), nullptr, instance.getOpacity(), instance.getOpacityMask()},
-                state);
     const shared_ptr<IDOMForm> form = instance.getForm();
     if (form && !m_openForms.insert(form.get()).second)
         throwError(errNode, "A form places itself");
     const Rect box = form ? form->getBounds(false, true) : emptyRect;
-    if (box.isEmpty())
-        return {nullptr, state, 1, form.get()};
+    CCanvas canvas{&instance, instance.getRenderTransform(), nullptr, instance.getOpacity(), instance.getOpacityMask()};
+    int canvases = 1;
+    if (canvas.mask || box.isEmpty()) {
+        startCanvas(canvas, state);
+        if (box.isEmpty())
+            return {nullptr, state, 1, form.get()};
+        canvas = {};
+        ++canvases; // The mask lies outside the form's matrix.
+    }
     state.isRepeated |= !m_writtenContents.insert(form.get()).second;
-    startCanvas({nullptr, form->getMatrix(), IDOMPathGeometry::createFromRect(m_context.factory, box)}, state);
-    return {form->firstChild(), state, 2, form.get()};
+    canvas.transform = concat(form->getMatrix(), canvas.transform);
+    canvas.clip = IDOMPathGeometry::createFromRect(m_context.factory, box);
+    startCanvas(canvas, state);
+    return {form->firstChild(), state, canvases, form.get()};
 }
 
 // Around letters that are filled, too, a hairline is there to sharpen their edges. One that is a whole unit thick would
@@ -168,7 +175,7 @@ CXPSDOMNodeSerializer::CLevel CXPSDOMNodeSerializer::startCharPathGroup(const ID
 
     state.hairline = getOutlineThickness(group, state.matrix);
     if (const shared_ptr<IDOMPathNode> path = getStrokedOutlines(factory, group))
-        serializePath(*path, state);
+        serializeNodes({path.get(), state});
     return {nullptr, state, 1};
 }
 
@@ -210,17 +217,37 @@ std::optional<CXPSDOMNodeSerializer::CLevel> CXPSDOMNodeSerializer::startNode(co
     }
 }
 
+// Only a canvas can ask for aliased edges. Paths that follow each other share one: some pages have a million. Returns
+// nothing for a path that isn't written.
+std::optional<CXPSDOMNodeSerializer::CState> CXPSDOMNodeSerializer::followEdges(const IDOMNode& node, CLevel& level) {
+    CState state = level.state;
+    const auto* path = node.getNodeType() == eNodePath ? &static_cast<const IDOMPathNode&>(node) : nullptr;
+    if (path && !isWritten(*path))
+        return std::nullopt;
+    const bool isHard = path && path->getEdgeMode() == eEdgeAliased && !state.aliased;
+    if (level.hasHardRun && !isHard)
+        m_xml.endElement();
+    if (isHard && !level.hasHardRun) {
+        m_xml.startElement("Canvas");
+        m_xml.attribute("RenderOptions.EdgeMode", "Aliased");
+    }
+    level.hasHardRun = isHard;
+    state.aliased |= isHard;
+    return state;
+}
+
 // This has a stack of its own, since trees nest without limit.
 void CXPSDOMNodeSerializer::serializeNodes(CLevel first) {
     for (std::vector<CLevel> levels{first}; !levels.empty();) {
         CLevel& level = levels.back();
         if (const IDOMNode* node = level.next) {
             level.next = node->nextSibling();
-            if (const std::optional<CLevel> inner = startNode(*node, level.state))
+            const std::optional<CState> state = followEdges(*node, level);
+            if (const std::optional<CLevel> inner = state ? startNode(*node, *state) : std::nullopt)
                 levels.push_back(*inner);
             continue;
         }
-        for (int i = 0; i < level.canvases; ++i)
+        for (int i = 0; i < level.canvases + level.hasHardRun; ++i)
             m_xml.endElement();
         m_openForms.erase(level.form);
         levels.pop_back();

@@ -73,11 +73,13 @@ private:
         CState state;
         int canvases = 0;                    // This many elements are ended after the last child.
         const DIZ::IDOMForm* form = nullptr; // The children belong to this form, if it isn't null.
+        bool hasHardRun = false;             // A canvas for paths with aliased edges is open.
     };
 
     // serializer.cpp writes pages, containers, and what all elements share.
     void declareExtensions(DIZ::IDOMFixedPage& page);
     void serializeNodes(CLevel level);
+    std::optional<CState> followEdges(const DIZ::IDOMNode& node, CLevel& level);
     std::optional<CLevel> startNode(const DIZ::IDOMNode& node, CState state);
     void startCanvas(const CCanvas& canvas, CState& state);
     void countRepeatedNode();
@@ -90,6 +92,7 @@ private:
     void writeOpacity(float opacity);
 
     // serializemarks.cpp writes paths and text.
+    static bool isWritten(const DIZ::IDOMPathNode& path);
     void serializePath(const DIZ::IDOMPathNode& path, CState state);
     void writePen(const DIZ::IDOMPathNode& path, const CState& state);
     void serializeGlyphs(const DIZ::IDOMGlyphs& glyphs, CState state);

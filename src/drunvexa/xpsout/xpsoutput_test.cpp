@@ -379,6 +379,33 @@ TEST_F(XPSOutput, repeatedFormsAreWhole) {
     EXPECT_TRUE(losses.isEmpty());
 }
 
+// A page may have a million marks with hard edges, and each canvas around them takes as much memory as the mark.
+TEST_F(XPSOutput, marksWithHardEdgesShareACanvas) {
+    const Assembly source = openPDF({});
+    IEDLClassFactory* const factory = root.get();
+    const Rect box{0, 0, 9, 9};
+    const auto add = [&](const shared_ptr<IDOMNode>& parent, eEdgeMode edges) {
+        parent->appendChild(
+            IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, box),
+                                 IDOMSolidColorBrush::create(factory, createDeviceGrayColor(factory, 0)), {}, nullptr,
+                                 1, eBlendNormal, edges));
+    };
+    const shared_ptr<IDOMForm> form = IDOMForm::create(factory, Matrix(2, 0, 0, 2, 0, 0), box);
+    for (const eEdgeMode edges : {eEdgeAliased, eEdgeAliased, eEdgeNormal, eEdgeAliased, eEdgeAliased})
+        add(form, edges);
+    pageOf(source)->editContent()->appendChild(IDOMFormInstance::create(factory, form, Matrix(1, 0, 0, 1, 5, 7)));
+    const CEDLString page = getPart(write(source), "/Documents/1/Pages/1.fpage");
+    const size_t start = page.find("<Canvas RenderTransform=\"2,0,0,2,5,7\"");
+    ASSERT_NE(start, page.npos) << page;
+    CEDLString order; // of the elements in the form
+    for (size_t at = start; (at = page.find('<', at)) != page.npos; ++at)
+        order += page.compare(at, 8, "</Canvas") == 0  ? ")"
+                 : page.compare(at, 7, "<Canvas") == 0 ? "("
+                 : page.compare(at, 5, "<Path") == 0   ? "p"
+                                                       : "";
+    EXPECT_TRUE(order.starts_with("((pp)p(pp))")) << order << page;
+}
+
 // Readers would refuse the whole page for a curve that lacks a point.
 TEST_F(XPSOutput, aPathWithHalfACurveIsRefused) {
     const Assembly source = openPDF({});

@@ -116,9 +116,16 @@ double find_largest(const std::vector<double>& values, int32_t larger) {
 
 } // namespace
 
-// Cells are fitted to whole pixels, so dots of the page's own resolution may come out a little smaller than a pixel.
-constexpr double fine_from = 1.0 + 1.0 / 16; // samples in a pixel
-bool dot_axis::is_fine() const { return std::abs(per_pixel) > fine_from; }
+// Cells are fitted to whole pixels, so dots of the page's own resolution may come out a little smaller than a pixel, or
+// a little larger.
+constexpr double nearly_one = 1.0 / 16, fine_from = 1 + nearly_one; // samples in a pixel
+
+bool dot_axis::is_fine() const {
+    // With one sample for each pixel, some dots of one to two pixels would be twice as wide as others.
+    constexpr double two_pixels = 0.5 + 1.0 / 64;
+    const double samples = std::abs(per_pixel);
+    return samples > fine_from || (is_smoothed && samples > two_pixels && samples < 1 - nearly_one);
+}
 
 size_t fine_dots::index_of(int64_t column, int64_t line) const {
     const auto x = static_cast<size_t>(wrap(column, across.count)), y = static_cast<size_t>(wrap(line, up.count));
@@ -338,15 +345,13 @@ double fine_dots::find_share_of_lines() {
 // Lines and dots that the pixels can show stay crisp when the thresholds move only a little. Their middle is chosen so
 // that as much is painted as the dots cover.
 double fine_dots::find_middle() {
-    // This many pixels show the ways in which small cells lie on them.
-    const bool is_exact = most_off > 0;
-    const int32_t side = is_exact ? 48 : 32;
-    constexpr double play = dot_style{}.play;
+    constexpr int32_t side = 48; // So many pixels show the ways in which small cells lie on them.
+    constexpr double play = dot_style{}.play, rounding_error = 1e-6;
     std::vector<covered_columns> columns;
     for (int32_t x = 0; x < side && !slant; ++x)
         columns.push_back(columns_of(x));
     std::vector<double> means;
-    means.reserve(static_cast<size_t>(side * side));
+    means.reserve(side * side);
     double tone = 0;
     for (int32_t y = 0; y < side; ++y) {
         if (!slant)
@@ -354,27 +359,15 @@ double fine_dots::find_middle() {
         for (int32_t x = 0; x < side; ++x) {
             const double mean = slant ? share_of_slanted(x, y) : mean_of(columns[static_cast<size_t>(x)], 0, 1);
             tone += mean;
-            means.push_back(is_exact ? mean - (threshold_at(x, y) - 0.5) * play : mean);
+            means.push_back(mean - (threshold_at(x, y) - 0.5) * play);
         }
     }
-    if (is_exact) {
-        constexpr double rounding_error = 1e-6;
-        // Many pixels may be alike.
-        const double middle = find_largest(means, std::min(static_cast<int32_t>(tone), side * side - 1));
-        const auto without = std::ranges::count_if(means, [&](double m) { return m > middle + rounding_error; }),
-                   with = std::ranges::count_if(means, [&](double m) { return m > middle - rounding_error; });
-        const bool takes_them = static_cast<double>(with) - tone < tone - static_cast<double>(without);
-        return takes_them ? middle - rounding_error : middle + rounding_error;
-    }
-    double low = -play, high = 1 + play;
-    for (int step = 0; step < 36; ++step) {
-        const double middle = (low + high) / 2;
-        double painted = 0;
-        for (const double mean : means)
-            painted += std::clamp((mean - middle) / play + 0.5, 0.0, 1.0);
-        (painted > tone ? low : high) = middle;
-    }
-    return (low + high) / 2;
+    // Many pixels may be alike.
+    const double middle = find_largest(means, std::min(static_cast<int32_t>(tone), side * side - 1));
+    const auto without = std::ranges::count_if(means, [&](double m) { return m > middle + rounding_error; }),
+               with = std::ranges::count_if(means, [&](double m) { return m > middle - rounding_error; });
+    const bool takes_them = static_cast<double>(with) - tone < tone - static_cast<double>(without);
+    return takes_them ? middle - rounding_error : middle + rounding_error;
 }
 
 // Where all cells lie alike on the pixels, each can show the same ones: those of lines that have been found, or chosen
@@ -710,12 +703,20 @@ const uint8_t* fine_dots::mask_row(int32_t x0, int32_t x1, int32_t y) {
         return mask_pixels.data();
     }
     const bool shapes = style.as == dot_style::kind::shapes;
-    if (shapes)
+    if (shapes) {
         add_up_mask(y);
+        if (x0 != first_of_row || row_columns.size() != static_cast<size_t>(x1 - x0)) {
+            first_of_row = x0;
+            row_columns.clear();
+            for (int32_t x = x0; x < x1; ++x)
+                row_columns.push_back(columns_of(x));
+        }
+    }
     for (int32_t x = x0; x < x1; ++x) {
         const double threshold = threshold_at(x, y);
-        if (shapes ? mean_of(columns_of(x), 0, 1) > style.level + (threshold - 0.5) * style.play
-                   : style.level > threshold)
+        if (shapes
+                ? mean_of(row_columns[static_cast<size_t>(x - x0)], 0, 1) > style.level + (threshold - 0.5) * style.play
+                : style.level > threshold)
             bitrow_set(mask_pixels.data(), x - x0);
     }
     return mask_pixels.data();

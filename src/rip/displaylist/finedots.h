@@ -16,6 +16,8 @@ struct dot_axis {
     double per_pixel = 0; // This many samples lie in a pixel. The number is negative when they run against the axis.
     double origin = 0;    // This is the sample position at device coordinate 0.
     int32_t count = 0;    // A cell has this many samples.
+    // The page is painted larger than it is written. So tones count for more than the shapes of single pixels.
+    bool is_smoothed = false;
 
     bool is_fine() const;
 };
@@ -120,6 +122,9 @@ private:
     };
     covered_columns columns_of(int32_t x) const; // Returns those that a pixel covers.
     double mean_of(const covered_columns& columns, size_t value, size_t values) const;
+    // All rows of a mask have the same pixels, which begin here.
+    std::vector<covered_columns> row_columns;
+    int32_t first_of_row = 0;
     void find_cell_colour();
     void put_mean(size_t index, double mean);
 

@@ -2,6 +2,7 @@
 
 #include "rip/displaylist/imagerecording.h"
 #include "rip/graphics/bitrows.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
@@ -252,8 +253,10 @@ void image_player::show_tone_of(const dl_tiles& cells, device_point own_place) {
                   wide = (stencil ? image.mask_width0 : image.width0) / copies;
     const rip_matrix& m = image.matrix;
     const bool turned_cell = m.a == 0;
-    const auto axis = [](double scale, double origin, int32_t count) {
-        return dot_axis{1 / scale, std::fmod(-origin / scale, count), count};
+    const page_params* const page = player.ctx->gs->page_device;
+    const bool is_smoothed = page && page->samples_per_pixel > 1;
+    const auto axis = [is_smoothed](double scale, double origin, int32_t count) {
+        return dot_axis{1 / scale, std::fmod(-origin / scale, count), count, is_smoothed};
     };
     const dot_axis across = turned_cell ? axis(m.c, own_place.x, high) : axis(m.a, own_place.x, wide);
     const dot_axis up = turned_cell ? axis(m.b, own_place.y, wide) : axis(m.d, own_place.y, high);

@@ -136,6 +136,11 @@ struct dl_store {
     dl_store& operator=(const dl_store&) = delete;
 
     void clear(bool all); // Forgets all records. Unless `all` is set, one block stays for the next page.
+    // Frees the last mark's path, once no further mark may need it: it can take more memory than the records.
+    void forget_path() {
+        path = {};
+        written_path = {};
+    }
     void keep(ps_object* object);
     void keep(ps_value value) {
         if (value.is_object())

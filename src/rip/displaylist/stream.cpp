@@ -49,7 +49,7 @@ rip_status dl_stream::add_block(rip_context* ctx, size_t size) {
             return status;
         memory = std::exchange(last.memory, nullptr);
         budget.give_back(last.size);
-        if (last.size < size) {
+        if (last.size < size || last.size > budget.largest_block) {
             mem_free(ctx, memory);
             memory = static_cast<uint8_t*>(mem_alloc(ctx, size));
             if (!memory)

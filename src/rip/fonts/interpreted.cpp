@@ -50,9 +50,9 @@ public:
     rip_context* ctx;
 
 private:
-    // Some 100 million short procedures, which take a second or two. They are counted, not timed, so that a busy
-    // machine draws the same page.
-    static constexpr int most_polls = 4'000'000;
+    // Some eight million steps: a font of 60,000 glyphs takes fewer. They are counted, not timed, so that a
+    // busy machine draws the same page. If each of them fills a long string, they still end within seconds.
+    static constexpr int most_polls = 1 << 17;
 
     static void configure(rip_config& config, void* self) {
         config.host = self;

@@ -277,6 +277,7 @@ rip_status dl_replay_begin(rip_context* ctx) {
     ps_ref(pass->list);
     pass->boundary = node;
     pass->list->store->playing = true;
+    pass->list->store->forget_path();
     const auto prepare = [&]() -> rip_status {
         gstate* gs = ctx->gs;
         pass->chain_flags = gs->device_chain->flags & dev_interprets;

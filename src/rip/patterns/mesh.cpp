@@ -117,8 +117,9 @@ struct mesh_position {
     explicit mesh_position(const shading_record& s) : reader(s) {}
 
     mesh_reader reader;
-    mesh_shape shape; // the last one that was read
-    size_t known = 0; // corners of the first triangle
+    mesh_shape shape;            // the last one that was read
+    size_t known = 0;            // corners of the first triangle
+    bool is_patch_alone = false; // The last patch shares no edge with the one before.
 
     // of a lattice
     std::vector<vertex> above;
@@ -207,18 +208,37 @@ private:
     // mesh's bounds stay with the shading.
     void leave_out_empty_margins() {
         if (!shading.data->bounds) {
-            device_box marks{1e9F, -1e9F, 1e9F, -1e9F};
-            const rip_status status = each_shape([&](const mesh_shape& shape) {
-                const device_box box = bounds_of(shape);
-                marks = {std::min(marks.x0, box.x0), std::max(marks.x1, box.x1), std::min(marks.y0, box.y0),
-                         std::max(marks.y1, box.y1)};
-                return true;
-            });
-            if (failed(status)) // The strips tell of it again.
-                return;
+            constexpr int most_in_run = 16;
+            constexpr device_box nothing{1e9F, -1e9F, 1e9F, -1e9F};
+            device_box marks = nothing;
+            std::vector<patch_run> runs;
+            int in_run = 0;
+            mesh_position at(shading);
+            for (bool found = true;;) {
+                const size_t offset = at.reader.offset();
+                if (failed(next(at, found))) // The strips tell of it again.
+                    return;
+                if (!found)
+                    break;
+                const device_box box = bounds_of(at.shape);
+                marks = joined(marks, box);
+                if (!has_patches())
+                    continue;
+                if (runs.empty() || (at.is_patch_alone && in_run >= most_in_run)) {
+                    runs.push_back({offset, nothing});
+                    in_run = 0;
+                }
+                ++in_run;
+                runs.back().bounds = joined(runs.back().bounds, box);
+            }
             shading.data->bounds = marks;
+            shading.data->runs = std::move(runs);
         }
         visible = shading_reach(visible, *shading.data->bounds);
+    }
+
+    static device_box joined(const device_box& a, const device_box& b) {
+        return {std::min(a.x0, b.x0), std::max(a.x1, b.x1), std::min(a.y0, b.y0), std::max(a.y1, b.y1)};
     }
 
     size_t mask_bytes() const { return static_cast<size_t>(visible.x1 - visible.x0) / 8 + 1; }
@@ -241,7 +261,7 @@ private:
         constexpr size_t most_layers = 8;
         work = 0;
         bool too_many = false;
-        const rip_status status = each_shape([&](const mesh_shape& shape) {
+        const rip_status status = each_near_shape([&](const mesh_shape& shape) {
             draw(shape);
             too_many = work > most_layers * rows * width;
             return !too_many;
@@ -263,10 +283,10 @@ private:
         auto* const all = reinterpret_cast<Sample*>(samples.data());
         std::array<Sample, max_values> average;
         const auto is_even = [&](size_t row, size_t x) {
+            const auto first = static_cast<int32_t>(x), end = static_cast<int32_t>(x + cell);
             for (size_t i = 0; i < cell; ++i)
-                for (size_t k = 0; k < cell; ++k)
-                    if (!bitrow_get(masks.data() + (row + i) * mask_bytes(), static_cast<int32_t>(x + k)))
-                        return false;
+                if (find_free(static_cast<int32_t>(row + i), first, end) < end)
+                    return false;
             for (size_t c = 0; c < n; ++c) {
                 int least = std::numeric_limits<Sample>::max(), most = 0;
                 size_t sum = 0;
@@ -285,10 +305,13 @@ private:
         };
         for (size_t row = 0; row + cell <= rows; row += cell)
             for (size_t x = 0; x + cell <= width; x += cell)
-                if (is_even(row, x))
-                    for (size_t i = 0; i < cell; ++i)
-                        for (size_t k = 0; k < cell; ++k)
-                            std::copy_n(average.data(), n, all + ((row + i) * width + x + k) * n);
+                if (is_even(row, x)) {
+                    Sample* const top = all + (row * width + x) * n;
+                    for (size_t k = 0; k < cell; ++k)
+                        std::copy_n(average.data(), n, top + k * n);
+                    for (size_t i = 1; i < cell; ++i)
+                        std::copy_n(top, cell * n, top + i * width * n);
+                }
     }
 
     rip_status draw_backwards() {
@@ -399,6 +422,27 @@ private:
         }
     }
 
+    // Leaves out runs of patches that lie beside the strip.
+    template<class Use> rip_status each_near_shape(Use&& use) const {
+        const std::vector<patch_run>& runs = shading.data->runs;
+        if (runs.empty())
+            return each_shape(use);
+        mesh_position at(shading);
+        for (size_t i = 0; i < runs.size(); ++i) {
+            const device_box& box = runs[i].bounds;
+            if (misses(box.x0, box.x1, box.y0, box.y1))
+                continue;
+            const size_t end = i + 1 < runs.size() ? runs[i + 1].offset : std::numeric_limits<size_t>::max();
+            at.reader.go_to(runs[i].offset);
+            for (bool found = true; at.reader.offset() < end;) {
+                RETURN_IF_FAILED(next(at, found));
+                if (!found || !use(at.shape))
+                    return rip_status::ok;
+            }
+        }
+        return rip_status::ok;
+    }
+
     // Reads the next shape. `found` is false at the end.
     rip_status next(mesh_position& at, bool& found) const {
         switch (shading.type) {
@@ -478,6 +522,7 @@ private:
         if (!found)
             return rip_status::ok;
         const int flag = reader.flag();
+        at.is_patch_alone = flag == 0;
         size_t points = 0, colours = 0;
         if (flag) {
             const auto from = static_cast<size_t>(flag) * 3;

@@ -13,6 +13,12 @@
 
 namespace rip {
 
+// Some patches that follow each other in the data, of which the first needs nothing of those before.
+struct patch_run {
+    size_t offset; // of the first one, as the reader counts
+    device_box bounds;
+};
+
 struct shading_data {
     // Type 1 has x0, the width, y0 and the height of its domain here. Types 2 and 3 have t0 and t1 - t0.
     float domain[4] = {0, 1, 0, 1};
@@ -29,6 +35,7 @@ struct shading_data {
     // Packed vertices have a minimum and a width for x, for y and for each value.
     std::vector<float_scale> decode;
     std::optional<device_box> bounds; // of the mesh in device space, once it has been painted
+    std::vector<patch_run> runs;      // They are found along with the bounds, in meshes of patches.
 };
 
 // True for a mesh without data. All that it paints is its background, if it has one.
