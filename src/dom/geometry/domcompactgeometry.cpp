@@ -204,29 +204,55 @@ namespace {
 // doubles, but most of them are a whole number of ten-thousandths.
 class CPackedElements {
 public:
-    // Returns 0 for elements that can't be packed: too many, arcs, or other coordinates.
-    static size_t getSize(const CDOMPointsList& elements) {
+    // Packs the elements beside the place that they get, as its size is known only then.
+    explicit CPackedElements(const CDOMPointsList& elements) : m_isDecimal(elements.hasDoubles()) {
         const uint32_t count = elements.size();
         if (count == 0 || count > most || elements.contains(eArcTo))
-            return 0;
-        size_t steps = 0;
-        const int width = getWidth(elements, steps);
-        if (elements.hasDoubles() && (width > decimalWidth || !areDecimals(elements)))
-            return 0;
-        return headSize + count + steps * size_t(elements.hasDoubles() ? decimalWidth : width);
+            return;
+        m_first = bitsOf(elements.point(0), m_isDecimal);
+        platform::step_width needed;
+        const auto addStep = [&](uint32_t step) {
+            m_steps[m_stepCount++] = step;
+            needed.add(step);
+        };
+        point_bits last = m_first, start = m_first;
+        for (uint32_t i = 0; i < count; ++i) {
+            const CDOMPointsListElement element = elements[i];
+            const point_bits point = bitsOf(element.point, m_isDecimal);
+            if (m_isDecimal && !CEqualBits()(pointOf(point, true), element.point))
+                return;
+            uint8_t place = anywhere;
+            if (point == start)
+                place = atStart;
+            else if (point == point_bits{})
+                place = atOrigin;
+            else if (point.x == last.x)
+                place = sameX;
+            else if (point.y == last.y)
+                place = sameY;
+            if (place == anywhere || place == sameY)
+                addStep(point.x - last.x);
+            if (place == anywhere || place == sameX)
+                addStep(point.y - last.y);
+            m_codes[i] = uint8_t(element.kind | (element.flag ? flagBit : 0) | place);
+            if (place != atOrigin)
+                last = point;
+            if (element.kind == eMoveTo)
+                start = last;
+        }
+        m_width = m_isDecimal ? decimalWidth : needed.bytes();
+        if (needed.bytes() <= m_width)
+            m_count = count;
     }
-    static void write(const CDOMPointsList& elements, uint8_t* to) {
-        const uint32_t count = elements.size();
-        const bool decimal = elements.hasDoubles();
-        size_t steps = 0;
-        const int width = decimal ? decimalWidth : getWidth(elements, steps);
-        const point_bits first = bitsOf(elements.point(0), decimal);
-        *to++ = uint8_t(count << 2 | (decimal ? decimals : width - 2));
-        std::memcpy(to, &first, sizeof first);
-        uint8_t *codes = to + sizeof first, *next = codes + count;
-        code(
-            elements, [&](uint8_t byte) { *codes++ = byte; },
-            [&](uint32_t step) { platform::put_step(next, step, width); });
+    // Returns 0 for elements that can't be packed: too many, arcs, or other coordinates.
+    size_t size() const { return m_count ? headSize + m_count + m_stepCount * size_t(m_width) : 0; }
+    void write(uint8_t* to) const {
+        *to++ = uint8_t(m_count << 2 | (m_isDecimal ? decimals : m_width - 2));
+        std::memcpy(to, &m_first, sizeof m_first);
+        std::memcpy(to + sizeof m_first, m_codes, m_count);
+        uint8_t* next = to + sizeof m_first + m_count;
+        for (uint32_t i = 0; i < m_stepCount; ++i)
+            platform::put_step(next, m_steps[i], m_width);
     }
 
     static uint32_t count(const uint8_t* packed) { return *packed >> 2; }
@@ -288,49 +314,13 @@ private:
             return {int32_t(bits.x) / decimalScale, int32_t(bits.y) / decimalScale};
         return {std::bit_cast<float>(bits.x), std::bit_cast<float>(bits.y)};
     }
-    static bool areDecimals(const CDOMPointsList& elements) {
-        for (uint32_t i = 0; i < elements.size(); ++i)
-            if (const Point point = elements.point(i); !CEqualBits()(pointOf(bitsOf(point, true), true), point))
-                return false;
-        return true;
-    }
-    static int getWidth(const CDOMPointsList& elements, size_t& steps) {
-        platform::step_width width;
-        code(
-            elements, [](uint8_t) {},
-            [&](uint32_t step) {
-                ++steps;
-                width.add(step);
-            });
-        return width.bytes();
-    }
-    // Passes on the code of each element and each step, in their order.
-    template<class Put, class PutStep>
-    static void code(const CDOMPointsList& elements, Put&& putCode, PutStep&& putStep) {
-        const bool decimal = elements.hasDoubles();
-        point_bits last = bitsOf(elements.point(0), decimal), start = last;
-        for (uint32_t i = 0; i < elements.size(); ++i) {
-            const point_bits point = bitsOf(elements.point(i), decimal);
-            uint8_t place = anywhere;
-            if (point == start)
-                place = atStart;
-            else if (point == point_bits{})
-                place = atOrigin;
-            else if (point.x == last.x)
-                place = sameX;
-            else if (point.y == last.y)
-                place = sameY;
-            if (place == anywhere || place == sameY)
-                putStep(point.x - last.x);
-            if (place == anywhere || place == sameX)
-                putStep(point.y - last.y);
-            putCode(uint8_t(elements.kind(i) | (elements.flag(i) ? flagBit : 0) | place));
-            if (place != atOrigin)
-                last = point;
-            if (elements.kind(i) == eMoveTo)
-                start = last;
-        }
-    }
+
+    const bool m_isDecimal;
+    uint32_t m_count = 0, m_stepCount = 0;
+    int m_width = 0; // the bytes of a step
+    point_bits m_first{};
+    uint8_t m_codes[most];
+    uint32_t m_steps[2 * most];
 };
 
 } // namespace
@@ -720,12 +710,12 @@ public:
     // Returns null if the elements can't be packed.
     static shared_ptr<IDOMPathGeometry> create(const CDOMPointsListPathGeometryData& data) {
         using Object = CRCObjectSingle<CDOMShortPathGeometry>;
-        const size_t bytes = CPackedElements::getSize(data.elements);
-        if (!bytes)
+        const CPackedElements packed(data.elements);
+        if (!packed.size())
             return nullptr;
-        auto* const object = new (::operator new(sizeof(Object) + bytes)) Object;
+        auto* const object = new (::operator new(sizeof(Object) + packed.size())) Object;
         shared_ptr<IDOMPathGeometry> result = object;
-        CPackedElements::write(data.elements, object->m_packed);
+        packed.write(object->m_packed);
         object->setFrame(data);
         return result;
     }

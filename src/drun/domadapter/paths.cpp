@@ -185,8 +185,13 @@ shared_ptr<IDOMNode> CPaths::evenOut(IDOMPathNode& path) {
 CPaintTask CPaths::paintPath(IDOMPathNode& path) { return isResource(path) ? writeResource(path) : paintShape(path); }
 
 CPaintTask CPaths::paintShape(IDOMPathNode& path) {
+    if (m_space.clipIsEmpty())
+        co_return;
     // A band leaves most paths out, so this comes first: threads that ask for the same brush hold each other up.
-    if (m_space.clipIsEmpty() || m_space.isOutsideClip(path.getBounds(true, true)))
+    const Rect bounds = path.getBounds(false, true);
+    Rect placed = bounds;
+    transformRectBounds(path.getRenderTransform(), placed);
+    if (m_space.isOutsideClip(placed))
         co_return;
     const float opacity = path.getOpacity();
     if (opacity == 0 && m_around.dropsClearMarks())
@@ -206,7 +211,6 @@ CPaintTask CPaths::paintShape(IDOMPathNode& path) {
     }
 
     const CPlace place = m_space.enter(path.getRenderTransform(), path.getClip());
-    const Rect bounds = path.getBounds(false, true);
     if (!m_space.clipIsEmpty() && (stroke || !m_space.isBesidePaper(bounds))) {
         if (!m_page.output && hasPrinterPixels(path)) {
             const Matrix toDevice = toMatrix(state().ctm);

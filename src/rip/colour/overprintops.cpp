@@ -5,6 +5,7 @@
 #include "rip/colour/overprint.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
+#include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
@@ -141,12 +142,8 @@ rip_status set_overprint(rip_context* ctx, uint32_t bit, bool on) {
 }
 
 rip_status op_set_overprint(rip_context* ctx, ps_object* self) {
-    if (!ps_has_operands(ctx, 1))
-        return rip_status::stackunderflow;
-    if (!ctx->op->is_bool())
-        return rip_status::typecheck;
-    const bool on = ctx->op->is_true();
-    ps_pop(ctx);
+    bool on;
+    RETURN_IF_FAILED(ps_pop_bool(ctx, on));
     gstate* gs = ctx->gs;
     const auto bit = static_cast<uint32_t>(operator_variant(self));
     if (bit == paint_overprint && gs->runs_procedure)

@@ -268,7 +268,8 @@ rip_status need_clip(dl_store& s) {
         return rip_status::VMerror;
     rip_status error = rip_status::ok;
     dl_position at;
-    auto* record = put<dl_clip>(s, dl_record::item, is_region ? region_bytes(shape) : path_bytes(clip), &error, &at);
+    const path_layout layout = is_region ? path_layout{} : layout_of(clip);
+    auto* record = put<dl_clip>(s, dl_record::item, is_region ? region_bytes(shape) : layout.bytes, &error, &at);
     if (record) {
         record->code = item_clip;
         record->bits = static_cast<uint16_t>(evenodd ? fill_rule::evenodd : fill_rule::nonzero);
@@ -277,7 +278,7 @@ rip_status need_clip(dl_store& s) {
         if (is_region)
             put_region(bytes, shape);
         else
-            put_path(bytes, clip);
+            put_path(bytes, clip, layout);
     }
     ps_unref(s.ctx, none);
     if (!record)
@@ -479,9 +480,10 @@ rip_status dl_record_paint(rip_context* ctx, display_list* list, dl_paint paint)
             mark = record;
         } else {
             dl_position at;
-            mark = put<dl_mark>(s, dl_record::path, path_bytes(path), &error, &at);
+            const path_layout layout = layout_of(path);
+            mark = put<dl_mark>(s, dl_record::path, layout.bytes, &error, &at);
             if (mark) {
-                put_path(reinterpret_cast<uint8_t*>(mark + 1), path);
+                put_path(reinterpret_cast<uint8_t*>(mark + 1), path, layout);
                 for (uint32_t i = 0; i < path->glyph_count; ++i) {
                     s.keep(path->glyphs[i].sized_font);
                     s.keep(path->glyphs[i].font);
@@ -851,8 +853,9 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
             r->keys.insert(r->keys.end(), image->key_range, image->key_range + comps);
     }
     if (has_outline) {
-        r->outline.resize((path_bytes(image->outline) + 7) & ~size_t{7});
-        put_path(r->outline.data(), image->outline);
+        const path_layout layout = layout_of(image->outline);
+        r->outline.resize((layout.bytes + 7) & ~size_t{7});
+        put_path(r->outline.data(), image->outline, layout);
     }
     const rows reached = rows_of(box, 0);
     r->y0 = reached.y0;

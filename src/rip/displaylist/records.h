@@ -119,8 +119,13 @@ struct dl_image : dl_mark {
 
 // ----- shapes
 
-size_t path_bytes(const rip_path* path);
-void put_path(uint8_t* to, const rip_path* path);
+// How a path is written.
+struct path_layout {
+    int width;            // the bytes of each step
+    size_t glyphs, bytes; // where the glyphs lie, and how many bytes there are
+};
+path_layout layout_of(const rip_path* path);
+void put_path(uint8_t* to, const rip_path* path, const path_layout& layout);
 // Reads a path into `path`, which is replaced when it is null, shared or too small.
 rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, rip_path*& path);
 size_t region_bytes(const region* r);

@@ -77,11 +77,9 @@ size_t glyphs_offset(size_t end_of_steps) {
     return (end_of_steps + alignof(path_glyph) - 1) & ~(alignof(path_glyph) - 1);
 }
 
-struct path_size {
-    int width;
-    size_t glyphs, total; // where the glyphs lie, and how many bytes there are
-};
-path_size size_of(const rip_path* path) {
+} // namespace
+
+path_layout layout_of(const rip_path* path) {
     size_t steps = 0;
     platform::step_width widest;
     code_slots(
@@ -96,24 +94,19 @@ path_size size_of(const rip_path* path) {
     return {width, glyphs, glyphs + glyph_bytes};
 }
 
-} // namespace
-
-size_t path_bytes(const rip_path* path) { return size_of(path).total; }
-
-void put_path(uint8_t* to, const rip_path* path) {
-    const path_size size = size_of(path);
+void put_path(uint8_t* to, const rip_path* path, const path_layout& layout) {
     const point_bits first = path->count ? point_bits::of(path->slots[0].x0, path->slots[0].y0) : point_bits{};
     const path_head h{path->count, first, static_cast<uint16_t>(path->flags & kept_flags),
-                      static_cast<uint8_t>(size.width), path->glyph_count > 0};
+                      static_cast<uint8_t>(layout.width), path->glyph_count > 0};
     std::memcpy(to, &h, sizeof h);
     uint8_t *codes = to + sizeof h, *steps = codes + h.count;
     code_slots(
         path, [&](uint8_t code) { *codes++ = code; },
-        [&](uint32_t step) { platform::put_step(steps, step, size.width); });
+        [&](uint32_t step) { platform::put_step(steps, step, layout.width); });
     if (h.has_glyphs) {
         const uint64_t glyphs = path->glyph_count;
-        std::memcpy(to + size.glyphs, &glyphs, sizeof glyphs);
-        std::memcpy(to + size.glyphs + sizeof glyphs, path->glyphs, glyphs * sizeof(path_glyph));
+        std::memcpy(to + layout.glyphs, &glyphs, sizeof glyphs);
+        std::memcpy(to + layout.glyphs + sizeof glyphs, path->glyphs, glyphs * sizeof(path_glyph));
     }
 }
 

@@ -147,12 +147,8 @@ rip_status op_current_line_style(rip_context* ctx, ps_object* self) {
 }
 
 rip_status op_setstrokeadjust(rip_context* ctx, ps_object*) {
-    if (!ps_has_operands(ctx, 1))
-        return rip_status::stackunderflow;
-    if (!ctx->op->is_bool())
-        return rip_status::typecheck;
-    const bool on = ctx->op->is_true();
-    ps_pop(ctx);
+    bool on;
+    RETURN_IF_FAILED(ps_pop_bool(ctx, on));
     gstate* gs = ctx->gs;
     gs->paint_flags = on ? gs->paint_flags | paint_stroke_adjust : gs->paint_flags & ~paint_stroke_adjust;
     return rip_status::ok;

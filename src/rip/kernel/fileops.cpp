@@ -25,11 +25,15 @@ constexpr size_t longest_file_name = 1024;
 // are released by release(ctx).
 template<class Operation> struct waiting_frame {
     Operation operation;
+    bool has_failed;
 
     ps_value run(cont_frame& frame) {
+        if (has_failed) // The error's handler has come back.
+            return rip_status::ok;
         cont_frame* top = frame.ctx->exec_top;
         rip_status status = operation.run(frame.ctx);
-        if (failed(status) && status < rip_status::input_wait) {
+        has_failed = failed(status) && status < rip_status::input_wait;
+        if (has_failed) {
             operation.keep(); // the cleanup releases them once more
             operation.put_back(frame.ctx);
         }

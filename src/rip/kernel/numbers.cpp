@@ -130,6 +130,15 @@ rip_status ps_pop_floats(rip_context*, const ps_value* first, float* out, int n)
     return rip_status::ok;
 }
 
+rip_status ps_pop_bool(rip_context* ctx, bool& value) {
+    if (!ps_has_operands(ctx, 1))
+        return rip_status::stackunderflow;
+    if (!ctx->op->is_bool())
+        return rip_status::typecheck;
+    value = (ctx->op--)->is_true();
+    return rip_status::ok;
+}
+
 int64_t float_to_fixed12(float x) {
     if (!(std::fabs(x) < 0x1p51F))
         return std::signbit(x) ? -INT64_MAX : INT64_MAX;

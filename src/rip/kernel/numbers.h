@@ -35,6 +35,8 @@ float ps_number_to_float(ps_value v);
 bool ps_get_float_array(ps_value array, float* out, int n);
 // Reads n operands from `first`, the deepest, upwards. It pops nothing, and may fail with stackunderflow or typecheck.
 rip_status ps_pop_floats(rip_context* ctx, const ps_value* first, float* out, int n);
+// Takes a boolean off the operand stack.
+rip_status ps_pop_bool(rip_context* ctx, bool& value);
 
 // An index or a count is an integer, or a real within 0.001 of one.
 inline bool ps_get_index(ps_value v, int32_t* out) {

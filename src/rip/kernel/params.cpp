@@ -597,14 +597,7 @@ static rip_status op_currentobjectformat(rip_context* ctx, ps_object*) {
     return ps_push(ctx, ps_value::of_int(ctx->object_format));
 }
 
-static rip_status op_setpacking(rip_context* ctx, ps_object*) {
-    if (!ps_has_operands(ctx, 1))
-        return rip_status::stackunderflow;
-    if (!ctx->op->is_bool())
-        return rip_status::typecheck;
-    ctx->packing = (ctx->op--)->is_true();
-    return rip_status::ok;
-}
+static rip_status op_setpacking(rip_context* ctx, ps_object*) { return ps_pop_bool(ctx, ctx->packing); }
 
 static rip_status op_currentpacking(rip_context* ctx, ps_object*) {
     return ps_push(ctx, ps_value::of_bool(ctx->packing));

@@ -74,7 +74,8 @@ struct proc_frame {
     ps_value waiting; // counted: the operator that could not go on, executed again in the end, or 0
     ps_file* file;    // counted
     int step;
-    bool last; // nothing follows what is written
+    bool last;    // nothing follows what is written
+    bool refused; // The procedure's answer was no string. It isn't asked again, should the error's handler come back.
 
     // The exec loop put the operator there without a reference of its own.
     void keep_waiting() {
@@ -165,8 +166,13 @@ struct proc_read_frame : proc_frame {
             keep_waiting();
             return file->body->underlying;
         }
+        if (refused) {
+            file->body->at_end = true;
+            return finish(frame);
+        }
         ps_value string = take_string(ctx, attr_read);
-        if (!ps_is_string(string))
+        refused = !ps_is_string(string);
+        if (refused)
             return string;
         static_cast<proc_source*>(file->body)->deliver(ctx, string.as<ps_string>());
         return finish(frame);
@@ -238,6 +244,10 @@ struct proc_write_frame : proc_frame {
                 return target->underlying;
             }
         }
+        if (refused) {
+            target->error = true;
+            return finish(frame);
+        }
         if (asked) {
             if (was_last) { // nobody asks for what the last call returns
                 if (ps_has_operands(ctx, 1))
@@ -246,7 +256,8 @@ struct proc_write_frame : proc_frame {
                 return finish(frame);
             }
             ps_value string = take_string(ctx, attr_write);
-            if (!ps_is_string(string))
+            refused = !ps_is_string(string);
+            if (refused)
                 return string;
             target->held = string.as<ps_string>();
             asked = false;
@@ -287,7 +298,7 @@ file_step proc_source::fill(rip_context* ctx) {
 }
 
 file_step proc_target::call(rip_context* ctx, bool last) {
-    return push_proc_frame<proc_write_frame>(ctx, this, "@procwrite"_n, last);
+    return error ? file_step::failed : push_proc_frame<proc_write_frame>(ctx, this, "@procwrite"_n, last);
 }
 
 ps_value new_file(rip_context* ctx, std::unique_ptr<file_body> body, uint32_t mode, ps_value under) {

@@ -469,15 +469,7 @@ rip_status op_flush(rip_context* ctx, ps_object*) {
     return rip_status::ok;
 }
 
-rip_status op_echo(rip_context* ctx, ps_object*) {
-    if (!ps_has_operands(ctx, 1))
-        return rip_status::stackunderflow;
-    if (!ctx->op->is_bool())
-        return rip_status::typecheck;
-    ctx->files->echo = ctx->op->is_true();
-    ps_pop(ctx);
-    return rip_status::ok;
-}
+rip_status op_echo(rip_context* ctx, ps_object*) { return ps_pop_bool(ctx, ctx->files->echo); }
 
 } // namespace
 

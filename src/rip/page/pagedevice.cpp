@@ -29,16 +29,6 @@ ps_value procedure_of(const ps_dict* dict, ps_value name) {
     return ps_is_procedure(v) ? v : rip_status::ok;
 }
 
-rip_status pop_bool(rip_context* ctx, bool& value) {
-    if (!ps_has_operands(ctx, 1))
-        return rip_status::stackunderflow;
-    if (!ctx->op->is_bool())
-        return rip_status::typecheck;
-    value = ctx->op->is_true();
-    ps_pop(ctx);
-    return rip_status::ok;
-}
-
 int32_t copies_of(rip_context* ctx, const ps_dict* dict) {
     float copies = 1;
     if (!ps_get_float(ps_dict_get(dict, "NumCopies"_n), &copies) && !ps_get_float(ps_load(ctx, "#copies"_n), &copies))
@@ -97,7 +87,7 @@ protected:
         if (!procedure)
             co_return;
         co_await step(procedure);
-        co_await step(pop_bool(ctx, is_wanted));
+        co_await step(ps_pop_bool(ctx, is_wanted));
     }
     ps_task begin_page() {
         co_await step(start(procedure_of(gs.page_dict, "BeginPage"_n)));

@@ -862,95 +862,123 @@ rip_status compositor::begin_cells() {
     return rip_status::handled;
 }
 
+// A row of the cells. The runs of pixels that show them take their colours, alpha, shape and transfer functions from
+// it.
+class compositor::cell_row {
+public:
+    explicit cell_row(layer& group)
+        : cells(group), colours(group.space->layout.count),
+          width(static_cast<size_t>(std::max(group.box.x1 - group.box.x0, 0))),
+          row(width * static_cast<size_t>(colours + 4)), run(size_t{blend_run} * static_cast<size_t>(colours + 4)),
+          changes(width), alike(width) {}
+
+    // Returns false if no mark lies in the row.
+    bool read(int32_t y) {
+        if (std::exchange(row_read, y) != y)
+            read_planes(y);
+        return !is_clear;
+    }
+    // The next run of pixels shows these columns.
+    void choose(std::span<const int32_t> chosen) {
+        columns = chosen;
+        first = static_cast<size_t>(columns.front() - cells.box.x0);
+        is_one_piece = columns.back() - columns.front() == static_cast<int32_t>(columns.size()) - 1 && first < width &&
+                       columns.size() <= width - first;
+    }
+    bool is_even() const { return is_one_piece && alike[first] >= columns.size(); } // All pixels of the run are alike.
+    const uint16_t* colour(int channel) { return plane(channel); }
+    const uint16_t* alpha() { return plane(colours); }
+    const uint16_t* shape() { return cells.has_shape ? plane(colours + 1) : nullptr; }
+    awaited_transfers awaited() {
+        return cells.awaited.empty() ? awaited_transfers{} : awaited_transfers{plane(colours + 2), plane(colours + 3)};
+    }
+
+private:
+    void read_planes(int32_t y) {
+        const pixel_box& box = cells.box;
+        std::ranges::fill(row, uint16_t{0});
+        is_clear = true;
+        each_tile_run(box.x0, box.x1, [&](int32_t x, int32_t n) {
+            const layer_pixels at = cells.find(x, y);
+            if (!at)
+                return;
+            is_clear = false;
+            const auto copy = [&](const uint16_t* from, int plane) {
+                std::copy_n(from, n, row.data() + static_cast<size_t>(plane) * width + (x - box.x0));
+            };
+            for (int c = 0; c < colours; ++c)
+                copy(at.colour(c), c);
+            copy(at.alpha(), colours);
+            if (const uint16_t* const shape = cells.shape(at))
+                copy(shape, colours + 1);
+            if (const awaited_transfers awaited = cells.awaited_at(x, y); awaited.sets) {
+                copy(awaited.sets, colours + 2);
+                copy(awaited.shares, colours + 3);
+            }
+        });
+        std::ranges::fill(changes, uint16_t{0});
+        for (size_t plane = 0; plane * width < row.size(); ++plane)
+            find_changes(row.data() + plane * width, static_cast<int32_t>(width), changes.data());
+        uint32_t length = 0;
+        for (size_t i = width; i-- > 0;) {
+            alike[i] = ++length;
+            if (changes[i])
+                length = 0;
+        }
+    }
+    const uint16_t* plane(int index) {
+        const uint16_t* const from = row.data() + static_cast<size_t>(index) * width;
+        if (is_one_piece)
+            return from + first;
+        uint16_t* const to = run.data() + ptrdiff_t{index} * blend_run;
+        for (size_t i = 0; i < columns.size(); ++i) {
+            const auto column = static_cast<size_t>(columns[i] - cells.box.x0);
+            to[i] = column < width ? from[column] : uint16_t{0};
+        }
+        return to;
+    }
+
+    layer& cells;
+    const int colours;
+    const size_t width;
+    std::vector<uint16_t> row, run; // all planes of the row, and of a run that is put together from several pieces
+    std::vector<uint16_t> changes;
+    std::vector<uint32_t> alike; // So many pixels of the row, from each one on, are alike.
+    std::optional<int32_t> row_read;
+    bool is_clear = true;
+    std::span<const int32_t> columns;
+    size_t first = 0;          // where the run's first column lies in the row
+    bool is_one_piece = false; // The run's columns follow each other in the row.
+};
+
 void compositor::end_cells(const tr_repeated_cells& cells) {
     const open_group ended = groups.back();
     groups.pop_back();
     set_params(ended.params);
     const std::unique_ptr<layer> group = pop_layer();
     layer& into = *top();
-    const int count = group->space->layout.count, alpha_plane = count, shape_plane = count + 1, sets_plane = count + 2,
-              shares_plane = count + 3;
-    const pixel_box& box = group->box;
-    const auto width = static_cast<size_t>(std::max(box.x1 - box.x0, 0));
-    // One row of the cells, and a run of the pixels that show them: the colours, alpha, shape and transfer functions.
-    std::vector<uint16_t> row(width * static_cast<size_t>(count + 4)),
-        run(size_t{blend_run} * static_cast<size_t>(count + 4));
-    std::vector<const uint16_t*> planes(static_cast<size_t>(count));
-    std::optional<int32_t> row_read;
-    bool row_is_clear = true;
-    std::vector<uint16_t> changes(width);
-    std::vector<int32_t> alike(width); // So many pixels of the row, from each one on, are alike.
-    const auto read_row = [&](int32_t y) {
-        std::fill(row.begin(), row.end(), uint16_t{0});
-        row_is_clear = true;
-        each_tile_run(box.x0, box.x1, [&](int32_t x, int32_t n) {
-            const layer_pixels at = group->find(x, y);
-            if (!at)
-                return;
-            row_is_clear = false;
-            const auto copy = [&](const uint16_t* from, int plane) {
-                std::copy_n(from, n, row.data() + static_cast<size_t>(plane) * width + (x - box.x0));
-            };
-            for (int c = 0; c < count; ++c)
-                copy(at.colour(c), c);
-            copy(at.alpha(), alpha_plane);
-            if (const uint16_t* const shape = group->shape(at))
-                copy(shape, shape_plane);
-            if (const awaited_transfers awaited = group->awaited_at(x, y); awaited.sets) {
-                copy(awaited.sets, sets_plane);
-                copy(awaited.shares, shares_plane);
-            }
-        });
-        std::ranges::fill(changes, uint16_t{0});
-        for (size_t plane = 0; plane * width < row.size(); ++plane)
-            find_changes(row.data() + plane * width, static_cast<int32_t>(width), changes.data());
-        int32_t length = 0;
-        for (size_t i = width; i-- > 0;) {
-            alike[i] = ++length;
-            if (changes[i])
-                length = 0;
-        }
-    };
     set_opacity(cells.is_stroke);
     transfers = 0; // those of the cells' marks count
+    cell_row row(*group);
+    std::vector<const uint16_t*> planes(static_cast<size_t>(group->space->layout.count));
     blend_source source{};
     source.mode = params.mode;
     source.colour = planes.data();
     uint16_t own[blend_run], shapes[blend_run];
-    each_span(*clip_now(),
-              common(into.box, {cells.x0, cells.x0 + static_cast<int32_t>(cells.columns.size()), box.y0, box.y1}),
+    const auto paint = [&](int32_t x, int32_t y, int32_t n) {
+        row.choose(cells.columns.subspan(static_cast<size_t>(x - cells.x0), static_cast<size_t>(n)));
+        for (size_t c = 0; c < planes.size(); ++c)
+            planes[c] = row.colour(static_cast<int>(c));
+        source.alpha = alphas(x, y, n, row.alpha(), own);
+        const uint16_t* const shape = row.shape();
+        source.shape = shape && params.alpha_is_shape ? alphas(x, y, n, shape, shapes) : shape;
+        blend_run_at(into, x, y, n, source, row.awaited(), !mask && row.is_even());
+    };
+    const int32_t end = cells.x0 + static_cast<int32_t>(cells.columns.size());
+    each_span(*clip_now(), common(into.box, {cells.x0, end, group->box.y0, group->box.y1}),
               [&](int32_t x0, int32_t x1, int32_t y) {
-                  if (row_read != y)
-                      read_row(y);
-                  row_read = y;
-                  if (row_is_clear)
-                      return;
-                  each_tile_run(x0, x1, [&](int32_t x, int32_t n) {
-                      const int32_t* const columns = cells.columns.data() + (x - cells.x0);
-                      const auto first = static_cast<size_t>(columns[0] - box.x0), pixels = static_cast<size_t>(n);
-                      const bool is_one_cell =
-                          columns[n - 1] - columns[0] == n - 1 && first < width && pixels <= width - first;
-                      const auto plane_of_run = [&](int plane) -> const uint16_t* {
-                          const uint16_t* const from = row.data() + static_cast<size_t>(plane) * width;
-                          if (is_one_cell)
-                              return from + first;
-                          uint16_t* const to = run.data() + ptrdiff_t{plane} * blend_run;
-                          for (int32_t i = 0; i < n; ++i) {
-                              const auto column = static_cast<size_t>(columns[i] - box.x0);
-                              to[i] = column < width ? from[column] : uint16_t{0};
-                          }
-                          return to;
-                      };
-                      for (int c = 0; c < count; ++c)
-                          planes[static_cast<size_t>(c)] = plane_of_run(c);
-                      const uint16_t* const shape = group->has_shape ? plane_of_run(shape_plane) : nullptr;
-                      source.alpha = alphas(x, y, n, plane_of_run(alpha_plane), own);
-                      source.shape = shape && params.alpha_is_shape ? alphas(x, y, n, shape, shapes) : shape;
-                      awaited_transfers awaited{};
-                      if (!group->awaited.empty())
-                          awaited = {plane_of_run(sets_plane), plane_of_run(shares_plane)};
-                      blend_run_at(into, x, y, n, source, awaited, is_one_cell && !mask && alike[first] >= n);
-                  });
+                  if (row.read(y))
+                      each_tile_run(x0, x1, [&](int32_t x, int32_t n) { paint(x, y, n); });
               });
     spare.push_back(std::move(group->memory));
 }

@@ -147,6 +147,7 @@ private:
     void set_params(const tr_params& params);
     rip_status begin_group(rip_context* ctx, const tr_group_params& group, bool is_page, bool has_own_space);
     rip_status end_group(rip_context* ctx, int32_t mask);
+    class cell_row;
     rip_status begin_cells();
     void end_cells(const tr_repeated_cells& cells);
     rip_status masked_image(rip_context* ctx, tr_image_step step);

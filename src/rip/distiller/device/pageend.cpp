@@ -10,6 +10,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/halftone.h"
 #include "rip/kernel/file.h"
+#include "rip/kernel/numbers.h"
 #include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 #include "rip/page/page.h"
@@ -201,12 +202,8 @@ struct showpage_frame {
 
     rip_status take_answer(dist_state& state) {
         rip_context* ctx = state.ctx;
-        if (!ps_has_operands(ctx, 1))
-            return rip_status::stackunderflow;
-        if (!ctx->op->is_bool())
-            return rip_status::typecheck;
-        const bool wanted = ctx->op->is_true();
-        ps_pop(ctx);
+        bool wanted;
+        RETURN_IF_FAILED(ps_pop_bool(ctx, wanted));
         at = step::fill;
         if (!wanted && reason == dist_page_reason::shown)
             begin_next_page(state);
