@@ -60,6 +60,9 @@ public:
     virtual std::vector<shared_ptr<IAnnotation>> getAnnotations() = 0;
     // Returns copies of the annotations that print. They may lack what isn't needed to draw them, and cost far less.
     virtual std::vector<shared_ptr<IAnnotation>> getPrintingAnnotations() = 0;
+    // Returns the next portion of them, which may be empty, so that nobody has to hold those of a crowded page all at
+    // once.
+    virtual std::vector<shared_ptr<IAnnotation>> getPrintingAnnotations(CAnnotationCursor& cursor) = 0;
     virtual void addAnnotation(const shared_ptr<IAnnotation>& annotation) = 0;
     virtual shared_ptr<IAnnotation> findAnnotation(const shared_ptr<IAnnotationReference>& reference) = 0;
     virtual void removeAnnotation(const shared_ptr<IAnnotation>& annotation) = 0;
@@ -156,6 +159,7 @@ public:
 
     std::vector<shared_ptr<IAnnotation>> getAnnotations() override;
     std::vector<shared_ptr<IAnnotation>> getPrintingAnnotations() override;
+    std::vector<shared_ptr<IAnnotation>> getPrintingAnnotations(CAnnotationCursor& cursor) override;
     void addAnnotation(const shared_ptr<IAnnotation>& annotation) override;
     shared_ptr<IAnnotation> findAnnotation(const shared_ptr<IAnnotationReference>& reference) override;
     void removeAnnotation(const shared_ptr<IAnnotation>& annotation) override;

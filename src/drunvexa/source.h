@@ -28,6 +28,12 @@ public:
     virtual void releasePixels() = 0;
 };
 
+// Whoever reads a page's annotations in portions begins with an empty cursor, and is done when it is empty again.
+struct CAnnotationCursor {
+    shared_ptr<IPDFArray> list; // It is the page's, as the file has it.
+    uint32_t next = 0;          // The next portion begins at this index.
+};
+
 // A source reads only as far as a question needs, takes its own lock for each, and never calls back into its callers.
 // The assembly, its documents and their pages share it.
 class ISource : public DIZ::IRCObject {
@@ -58,8 +64,9 @@ public:
     virtual shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(uint32_t document) = 0;
     // Returns false where the source can tell that there are none without making the page's metadata.
     virtual bool mayHaveAnnotations(uint32_t /*document*/, uint32_t /*page*/) { return true; }
-    // This serves IPage::getPrintingAnnotations.
-    virtual std::vector<shared_ptr<IAnnotation>> getPrintingAnnotations(uint32_t document, uint32_t page) {
+    // This serves IPage::getPrintingAnnotations. A source that gives all at once leaves the cursor alone.
+    virtual std::vector<shared_ptr<IAnnotation>> getPrintingAnnotations(uint32_t document, uint32_t page,
+                                                                        CAnnotationCursor& /*cursor*/) {
         return getPageLevelMetadata(document, page)->clonePrintingAnnotations();
     }
 

@@ -15,7 +15,9 @@
 #include "dom/jobs/domjobtk.h"
 #include "dom/nodes/dompage.h"
 
+#include <algorithm>
 #include <cmath>
+#include <iterator>
 
 using namespace DIZ;
 
@@ -354,8 +356,19 @@ std::vector<shared_ptr<IAnnotation>> CPage::getAnnotations() {
 
 std::vector<shared_ptr<IAnnotation>> CPage::getPrintingAnnotations() {
     CEDLLock lock(m_lock);
-    if (m_source && !m_ownMetadata)
-        return m_source->getPrintingAnnotations(m_documentIndex, m_pageIndex);
+    std::vector<shared_ptr<IAnnotation>> annotations;
+    CAnnotationCursor cursor;
+    do
+        std::ranges::move(getPrintingAnnotations(cursor), std::back_inserter(annotations));
+    while (cursor.list);
+    return annotations;
+}
+
+std::vector<shared_ptr<IAnnotation>> CPage::getPrintingAnnotations(CAnnotationCursor& cursor) {
+    CEDLLock lock(m_lock);
+    // Another thread may edit the page between two portions. All come from where the first did.
+    if (m_source && (cursor.list || !m_ownMetadata))
+        return m_source->getPrintingAnnotations(m_documentIndex, m_pageIndex, cursor);
     return getPageLevelMetadata()->clonePrintingAnnotations();
 }
 

@@ -103,6 +103,30 @@ TEST_F(PageDetails, appearancesAreFormsAndNoPartOfTheContent) {
     EXPECT_EQ(page->getPrintingAnnotations().size(), 2U);
 }
 
+TEST_F(PageDetails, aCrowdedPageGivesItsAnnotationsInPortions) {
+    CEDLString between;
+    for (int i = 0; i < 250000; ++i)
+        between += " null";
+    const CEDLString note = "<< /Subtype /FreeText /F 4 /DA (/F 9 Tf) /Rect [0 0 50 20] /Contents ";
+    const shared_ptr<IDocument> document =
+        open(with(onePage, {{3, "<< /Type /Page /Parent 2 0 R /Annots [5 0 R" + between + " 6 0 R] >>"},
+                            {5, note + "(first) >>"},
+                            {6, note + "(last) >>"}}));
+    EXPECT_EQ(
+        textOf(extractTextRuns(root.get(), CAnnotationPrinter(root).takeContent(*document, *document->getPage(0)))),
+        "first|last|");
+
+    const shared_ptr<IPage> page = document->getPage(0);
+    EXPECT_EQ(page->getPrintingAnnotations().size(), 2U);
+    CAnnotationCursor cursor;
+    ASSERT_EQ(page->getPrintingAnnotations(cursor).size(), 1U);
+    page->removeAllAnnotations(); // Another thread may do so while the page is drawn.
+    const std::vector<shared_ptr<IAnnotation>> rest = page->getPrintingAnnotations(cursor);
+    ASSERT_EQ(rest.size(), 1U);
+    EXPECT_EQ(rest[0]->getContents(), "last");
+    EXPECT_FALSE(cursor.list);
+}
+
 TEST_F(PageDetails, fieldsThatPrintNameTheirFontsAsTheFontsDo) {
     const shared_ptr<IPage> page =
         open(with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /DA (/F 9 Tf 1 g) /DR 6 0 R >> >>"},

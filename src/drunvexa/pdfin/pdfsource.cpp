@@ -41,6 +41,8 @@ namespace {
 constexpr std::string_view header = "%PDF-";
 // This many pages' metadata is kept beside that which somebody holds.
 constexpr size_t sparePages = 16;
+// An annotation takes more than 1 KB until it is drawn. For each portion the engine goes through the whole list again.
+constexpr uint32_t mostAnnotationsAtOnce = 250000;
 // Each run of appearance streams that the engine gives up costs a new engine.
 constexpr int mostFailedRuns = 30;
 constexpr CLossKind lossAppearance{"appearance of an annotation is damaged and was left out",
@@ -314,15 +316,19 @@ bool CPDFSource::mayHaveAnnotations(uint32_t document, uint32_t page) {
     return bool(readAnnotationList(page));
 }
 
-std::vector<shared_ptr<IAnnotation>> CPDFSource::getPrintingAnnotations(uint32_t document, uint32_t page) {
+std::vector<shared_ptr<IAnnotation>> CPDFSource::getPrintingAnnotations(uint32_t document, uint32_t page,
+                                                                        CAnnotationCursor& cursor) {
     checkPage(document, page);
-    const shared_ptr<IPDFArray> list = readAnnotationList(page);
+    const uint32_t first = cursor.next;
+    const shared_ptr<IPDFArray> list = cursor.list ? cursor.list : readAnnotationList(page);
     if (!list)
         return {};
+    const uint32_t end = first + std::min(list->getLength() - first, mostAnnotationsAtOnce);
+    cursor = end < list->getLength() ? CAnnotationCursor{list, end} : CAnnotationCursor();
     setUpDocument();
     const CObjectStoreList stores = withEngine([&](CPDFInputJob& engine) {
         return CPrintingAnnotationUnpacker(m_root, getAbort(), getObjectSource(engine), int64_t(m_serial))
-            .unpack(*list);
+            .unpack(*list, first, end);
     });
     return createAnnotations(m_root.get(), stores, getPageBoxes(document, page),
                              std::bind_front(&CPDFSource::loadAppearanceForms, this, page));

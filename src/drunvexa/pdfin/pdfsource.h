@@ -49,7 +49,8 @@ public:
     shared_ptr<CPageLevelMetadata> getPageLevelMetadata(uint32_t document, uint32_t page) override;
     shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(uint32_t document) override;
     bool mayHaveAnnotations(uint32_t document, uint32_t page) override;
-    std::vector<shared_ptr<IAnnotation>> getPrintingAnnotations(uint32_t document, uint32_t page) override;
+    std::vector<shared_ptr<IAnnotation>> getPrintingAnnotations(uint32_t document, uint32_t page,
+                                                                CAnnotationCursor& cursor) override;
     shared_ptr<DIZ::ISession> getSession() override;
     shared_ptr<DIZ::IDOMDocumentSequence> getDocumentSequence() override;
     shared_ptr<DIZ::IDOMCatalog> getCatalog() override;

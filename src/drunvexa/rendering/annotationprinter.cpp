@@ -435,13 +435,16 @@ CAnnotationPrinter::~CAnnotationPrinter() = default;
 
 std::vector<shared_ptr<IDOMGroup>> CAnnotationPrinter::drawAll(IDocument& document, IPage& page) {
     std::vector<shared_ptr<IDOMGroup>> groups;
-    std::vector<shared_ptr<IAnnotation>> annotations = page.getPrintingAnnotations();
-    const shared_ptr<IForm> currentForm = annotations.empty() ? nullptr : findCurrentForm(document, page);
-    if (currentForm)
-        replaceInheritedFields(annotations, page, *currentForm);
-    for (shared_ptr<IAnnotation>& annotation : annotations)
-        if (const shared_ptr<IDOMGroup> group = draw(document, page, std::move(annotation), currentForm))
-            groups.push_back(group);
+    CAnnotationCursor cursor;
+    do {
+        std::vector<shared_ptr<IAnnotation>> annotations = page.getPrintingAnnotations(cursor);
+        const shared_ptr<IForm> currentForm = annotations.empty() ? nullptr : findCurrentForm(document, page);
+        if (currentForm)
+            replaceInheritedFields(annotations, page, *currentForm);
+        for (shared_ptr<IAnnotation>& annotation : annotations)
+            if (const shared_ptr<IDOMGroup> group = draw(document, page, std::move(annotation), currentForm))
+                groups.push_back(group);
+    } while (cursor.list);
     return groups;
 }
 

@@ -43,9 +43,9 @@ bool CPrintingAnnotationUnpacker::staysOutside(const IPDFObject& object) {
     return !isEntry && (object.getType() == ePDFDictionary || object.getType() == ePDFStream);
 }
 
-CObjectStoreList CPrintingAnnotationUnpacker::unpack(const IPDFArray& annotations) {
+CObjectStoreList CPrintingAnnotationUnpacker::unpack(const IPDFArray& annotations, uint32_t first, uint32_t end) {
     CObjectStoreList stores;
-    for (uint32_t i = 0; i < annotations.getLength(); ++i) {
+    for (uint32_t i = first; i < end; ++i) {
         checkAbort();
         const bool sound = attempt([&] {
             if (const shared_ptr<IPDFObjectStore> store = unpackAnnotation(annotations.get(i)))

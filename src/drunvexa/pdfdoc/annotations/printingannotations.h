@@ -15,10 +15,10 @@ public:
     CPrintingAnnotationUnpacker(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort,
                                 const shared_ptr<IPdfObjectSource>& source, int64_t documentIdentity);
 
-    // Returns a store for each annotation of the list that prints and may show something. The copy names only the
-    // normal appearance of the current state. A widget gets the entries that it inherits if it has no appearances, or
-    // if the form says that its fields need new ones.
-    CObjectStoreList unpack(const IPDFArray& annotations);
+    // Returns a store for each annotation from `first` to before `end` that prints and may show something. The copy
+    // names only the normal appearance of the current state. A widget gets the entries that it inherits if it has no
+    // appearances, or if the form says that its fields need new ones.
+    CObjectStoreList unpack(const IPDFArray& annotations, uint32_t first, uint32_t end);
 
 private:
     bool staysOutside(const IPDFObject& object) override;
