@@ -2,9 +2,11 @@
 // step from one coordinate of a shape to the next, taken between their bits, mostly fits into 2 or 3 bytes.
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstdint>
 #include <cstring>
+#include <type_traits>
 
 namespace platform {
 
@@ -15,27 +17,27 @@ struct point_bits {
     bool operator==(const point_bits&) const = default;
 };
 
-// Finds how many bytes the widest of some steps needs: 2, 3 or 4.
-class step_width {
+// Finds how many bytes the widest of some steps needs, at least 2.
+template<class Word = uint32_t> class step_width {
 public:
-    void add(uint32_t step) { m_bits |= step ^ step << 1; } // The highest bit that is set here repeats the sign.
-    int bytes() const { return m_bits < 1U << 16 ? 2 : m_bits < 1U << 24 ? 3 : 4; }
+    void add(Word step) { m_bits |= step ^ step << 1; } // The highest bit that is set here repeats the sign.
+    int bytes() const { return std::max(2, int(std::bit_width(m_bits) + 7) / 8); }
 
 private:
-    uint32_t m_bits = 0;
+    Word m_bits = 0;
 };
 
-inline void put_step(uint8_t*& to, uint32_t step, int bytes) {
+inline void put_step(uint8_t*& to, uint64_t step, int bytes) {
     for (int i = 0; i < bytes; ++i)
         *to++ = static_cast<uint8_t>(step >> 8 * i);
 }
 
-// This also reads the 4 - `bytes` bytes before the step, whatever they are.
-inline uint32_t take_step(const uint8_t*& from, int bytes) {
+// This also reads the bytes before the step that would fill up a word, whatever they are.
+template<class Word = uint32_t> Word take_step(const uint8_t*& from, int bytes) {
     from += bytes;
-    int32_t step;
+    std::make_signed_t<Word> step;
     std::memcpy(&step, from - sizeof step, sizeof step);
-    return static_cast<uint32_t>(step >> (32 - 8 * bytes));
+    return static_cast<Word>(step >> 8 * (static_cast<int>(sizeof step) - bytes));
 }
 
 } // namespace platform

@@ -199,32 +199,110 @@ bool CDOMPointsListPathGeometryData::initArcSegment(uint32_t index, const CDOMPo
 
 namespace {
 
-// Packed elements are these bytes: how many there are and how their coordinates are written, the first point, a code
-// for each element, and the steps from point to point. Coordinates from the engine are floats. Those from texts are
-// doubles, but most of them are a whole number of ten-thousandths.
+// Packed coordinates are whole numbers. Those from the engine are floats, whose bits serve as such.
+struct CFloatBits {
+    using Word = uint32_t;
+    static constexpr int mostBytes = 4; // of a step
+    static Word pack(double value) { return std::bit_cast<Word>(float(value)); }
+    static double unpack(Word word) { return std::bit_cast<float>(word); }
+};
+
+// Coordinates from texts are doubles, but they are a whole number of decimal units. These steps are limited to fewer
+// bytes than a word has.
+template<class Integer, int64_t unitsInOne, int stepBytes> struct CDecimals {
+    using Word = Integer;
+    static constexpr int mostBytes = stepBytes;
+    static Word pack(double value) {
+        constexpr double most = sizeof(Word) == 4 ? 2e9 : 9e15; // Doubles hold whole numbers up to here exactly.
+        return Word(std::make_signed_t<Word>(std::clamp(std::nearbyint(value * unitsInOne), -most, most)));
+    }
+    static double unpack(Word word) { return double(std::make_signed_t<Word>(word)) / unitsInOne; }
+};
+using CShortDecimals = CDecimals<uint32_t, 10'000, 3>;
+using CLongDecimals = CDecimals<uint64_t, 1'000'000'000'000, 6>; // Ten significant digits, as XPS files have.
+
+// Packed elements are these bytes: how many there are, how their coordinates are packed and how wide a step is, the
+// first point, a code for each element, and the steps from point to point.
 class CPackedElements {
 public:
     // Packs the elements beside the place that they get, as its size is known only then.
-    explicit CPackedElements(const CDOMPointsList& elements) : m_isDecimal(elements.hasDoubles()) {
-        const uint32_t count = elements.size();
-        if (count == 0 || count > most || elements.contains(eArcTo))
+    explicit CPackedElements(const CDOMPointsList& elements) {
+        if (elements.empty() || elements.size() > most || elements.contains(eArcTo))
             return;
-        m_first = bitsOf(elements.point(0), m_isDecimal);
-        platform::step_width needed;
-        const auto addStep = [&](uint32_t step) {
+        if (!elements.hasDoubles())
+            pack<CFloatBits>(elements, floats);
+        else if (!pack<CShortDecimals>(elements, shortDecimals))
+            pack<CLongDecimals>(elements, longDecimals);
+    }
+    // Returns 0 for elements that can't be packed: too many, arcs, or other coordinates.
+    size_t size() const { return m_count ? m_headSize + m_count + m_stepCount * size_t(m_width) : 0; }
+    void write(uint8_t* to) const {
+        std::memcpy(to, m_head, m_headSize);
+        std::memcpy(to + m_headSize, m_codes, m_count);
+        uint8_t* next = to + m_headSize + m_count;
+        for (uint32_t i = 0; i < m_stepCount; ++i)
+            platform::put_step(next, m_steps[i], m_width);
+    }
+
+    static uint32_t count(const uint8_t* packed) { return packed[0]; }
+    template<class F> static void forEach(const uint8_t* packed, F&& visit) {
+        switch (packed[1] & formBits) {
+        case floats:
+            return unpack<CFloatBits>(packed, visit);
+        case shortDecimals:
+            return unpack<CShortDecimals>(packed, visit);
+        default:
+            return unpack<CLongDecimals>(packed, visit);
+        }
+    }
+
+private:
+    static constexpr uint32_t most = 63;
+
+    // The second byte holds the form of the coordinates and the bytes of a step.
+    enum : uint8_t { widthBits = 0x0f, formBits = 0x30, floats = 0x00, shortDecimals = 0x10, longDecimals = 0x20 };
+
+    // An element's code tells its kind, its flag, and where its point lies.
+    enum : uint8_t {
+        kindBits = 0x07,
+        flagBit = 0x08,
+        placeBits = 0x70,
+        anywhere = 0x00,
+        sameX = 0x10, // as the last point
+        sameY = 0x20,
+        atStart = 0x30,  // of the figure
+        atOrigin = 0x40, // as that of a close, which doesn't count as the last point
+    };
+
+    template<class Form> struct CPackedPoint {
+        typename Form::Word x, y;
+        static CPackedPoint of(const Point& point) { return {Form::pack(point.x), Form::pack(point.y)}; }
+        Point get() const { return {Form::unpack(x), Form::unpack(y)}; }
+        bool operator==(const CPackedPoint&) const = default;
+    };
+
+    // Returns false if a coordinate doesn't have this form, or if a step is too wide.
+    template<class Form> bool pack(const CDOMPointsList& elements, uint8_t form) {
+        using PackedPoint = CPackedPoint<Form>;
+        using Word = typename Form::Word;
+        const uint32_t count = elements.size();
+        const PackedPoint first = PackedPoint::of(elements.point(0));
+        platform::step_width<Word> needed;
+        m_stepCount = 0;
+        const auto addStep = [&](Word step) {
             m_steps[m_stepCount++] = step;
             needed.add(step);
         };
-        point_bits last = m_first, start = m_first;
+        PackedPoint last = first, start = first;
         for (uint32_t i = 0; i < count; ++i) {
             const CDOMPointsListElement element = elements[i];
-            const point_bits point = bitsOf(element.point, m_isDecimal);
-            if (m_isDecimal && !CEqualBits()(pointOf(point, true), element.point))
-                return;
+            const PackedPoint point = PackedPoint::of(element.point);
+            if (!CEqualBits()(point.get(), element.point))
+                return false;
             uint8_t place = anywhere;
             if (point == start)
                 place = atStart;
-            else if (point == point_bits{})
+            else if (point == PackedPoint{})
                 place = atOrigin;
             else if (point.x == last.x)
                 place = sameX;
@@ -240,30 +318,28 @@ public:
             if (element.kind == eMoveTo)
                 start = last;
         }
-        m_width = m_isDecimal ? decimalWidth : needed.bytes();
-        if (needed.bytes() <= m_width)
-            m_count = count;
-    }
-    // Returns 0 for elements that can't be packed: too many, arcs, or other coordinates.
-    size_t size() const { return m_count ? headSize + m_count + m_stepCount * size_t(m_width) : 0; }
-    void write(uint8_t* to) const {
-        *to++ = uint8_t(m_count << 2 | (m_isDecimal ? decimals : m_width - 2));
-        std::memcpy(to, &m_first, sizeof m_first);
-        std::memcpy(to + sizeof m_first, m_codes, m_count);
-        uint8_t* next = to + sizeof m_first + m_count;
-        for (uint32_t i = 0; i < m_stepCount; ++i)
-            platform::put_step(next, m_steps[i], m_width);
+        m_width = needed.bytes();
+        if (m_width > Form::mostBytes)
+            return false;
+        m_count = count;
+        m_head[0] = uint8_t(count);
+        m_head[1] = uint8_t(form | m_width);
+        std::memcpy(m_head + 2, &first, sizeof first);
+        m_headSize = 2 + sizeof first;
+        return true;
     }
 
-    static uint32_t count(const uint8_t* packed) { return *packed >> 2; }
-    template<class F> static void forEach(const uint8_t* packed, F&& visit) {
+    template<class Form, class F> static void unpack(const uint8_t* packed, F& visit) {
+        using PackedPoint = CPackedPoint<Form>;
         const uint32_t elements = count(packed);
-        const bool decimal = (*packed & 3) == decimals;
-        const int width = decimal ? decimalWidth : 2 + (*packed & 3);
-        point_bits last;
-        std::memcpy(&last, packed + 1, sizeof last);
-        point_bits start = last;
-        const uint8_t *codes = packed + headSize, *steps = codes + elements;
+        const int width = packed[1] & widthBits;
+        PackedPoint last;
+        std::memcpy(&last, packed + 2, sizeof last);
+        PackedPoint start = last;
+        const uint8_t *codes = packed + 2 + sizeof last, *steps = codes + elements;
+        const auto move = [&](typename Form::Word& coordinate) {
+            coordinate += platform::take_step<typename Form::Word>(steps, width);
+        };
         for (uint32_t i = 0; i < elements; ++i) {
             const uint8_t code = codes[i];
             const auto kind = eElementKind(code & kindBits);
@@ -271,56 +347,21 @@ public:
             if (place == atStart)
                 last = start;
             if (place == anywhere || place == sameY)
-                last.x += platform::take_step(steps, width);
+                move(last.x);
             if (place == anywhere || place == sameX)
-                last.y += platform::take_step(steps, width);
+                move(last.y);
             if (kind == eMoveTo)
                 start = last;
-            visit(CDOMPointsListElement{kind, (code & flagBit) != 0,
-                                        place == atOrigin ? Point() : pointOf(last, decimal)});
+            visit(CDOMPointsListElement{kind, (code & flagBit) != 0, place == atOrigin ? Point() : last.get()});
         }
     }
 
-private:
-    using point_bits = platform::point_bits;
-    static constexpr uint32_t most = 63;
-    static constexpr size_t headSize = 1 + sizeof(point_bits);
-    static constexpr int decimals = 3; // stands in the place of a width less 2
-    static constexpr int decimalWidth = 3;
-    static constexpr double decimalScale = 10'000;
-
-    // An element's code tells its kind, its flag, and where its point lies.
-    enum : uint8_t {
-        kindBits = 0x07,
-        flagBit = 0x08,
-        placeBits = 0x70,
-        anywhere = 0x00,
-        sameX = 0x10, // as the last point
-        sameY = 0x20,
-        atStart = 0x30,  // of the figure
-        atOrigin = 0x40, // as that of a close, which doesn't count as the last point
-    };
-
-    static point_bits bitsOf(const Point& point, bool decimal) {
-        if (!decimal)
-            return point_bits::of(float(point.x), float(point.y));
-        const auto scaled = [](double value) {
-            return uint32_t(int32_t(std::clamp(std::nearbyint(value * decimalScale), -2e9, 2e9)));
-        };
-        return {scaled(point.x), scaled(point.y)};
-    }
-    static Point pointOf(const point_bits& bits, bool decimal) {
-        if (decimal)
-            return {int32_t(bits.x) / decimalScale, int32_t(bits.y) / decimalScale};
-        return {std::bit_cast<float>(bits.x), std::bit_cast<float>(bits.y)};
-    }
-
-    const bool m_isDecimal;
     uint32_t m_count = 0, m_stepCount = 0;
     int m_width = 0; // the bytes of a step
-    point_bits m_first{};
+    size_t m_headSize = 0;
+    uint8_t m_head[2 + sizeof(CPackedPoint<CLongDecimals>)];
     uint8_t m_codes[most];
-    uint32_t m_steps[2 * most];
+    uint64_t m_steps[2 * most];
 };
 
 } // namespace

@@ -102,8 +102,10 @@ TEST(PointsList, keepsEachPointExactly) {
 TEST_F(GeometryTest, elementsStayAsTheyAreInGeometriesOfAnyLength) {
     std::mt19937 random(1);
     const double floats[] = {0, -0.0, 100, 100.25, 101.5, 4000.125f, -7, 1e30f, 1e-30f},
-                 doubles[] = {0, 0.1, 100.25, 99.0123, -7.1, 900.3, 99.01234, -0.0, 1e30};
-    for (const double* coordinates : {floats, doubles})
+                 doubles[] = {0, 0.1, 100.25, 99.0123, -7.1, 900.3, 99.01234, -0.0, 1e30},
+                 tenDigits[] = {0,           2.055024537, 0.05507878264, -1.980023641, 140.1234567,
+                                9000.123456, 1. / 3,      2e4,           -0.0};
+    for (const double* coordinates : {floats, doubles, tenDigits})
         for (const size_t differentOnes : {3, 5, 7, 9})
             for (uint32_t count = 1; count < 70; ++count) {
                 CDOMPointsListPathGeometryData data;

@@ -57,7 +57,21 @@ TEST_F(PathTest, boundsReachAsFarAsTheStroke) {
     EXPECT_EQ(group->getBounds(true, true), (Rect{10, 10, 2, 2}));
 }
 
-// A plot may have a million paths.
+// A plot may have a million paths, and XPS gives each coordinate ten digits.
+TEST_F(PathTest, outlinesFromTextsTakeLittleMemory) {
+    CEDLVector<shared_ptr<IDOMPathGeometry>> outlines(5000);
+    const size_t before = mallinfo2().uordblks;
+    for (uint32_t i = 0; i < outlines.size(); ++i) {
+        CDOMPointsListPathGeometryData data;
+        data.factory = factory;
+        for (uint32_t j = 0; j < 13; ++j)
+            data.elements.append(j ? eCurveTo : eMoveTo, true, {(2055024537. + 1234567. * j) / 1e9, (i + 7.) / 1e9});
+        outlines[i] = createPointsListGeometry(data);
+    }
+    if (before) // The sanitizers bring their own memory.
+        EXPECT_LT((mallinfo2().uordblks - before) / outlines.size(), 224u);
+}
+
 TEST_F(PathTest, equalPathsTakeLittleMemoryAndChangeAlone) {
     const auto makeLine = [&](uint32_t i) {
         CDOMPointsListPathGeometryData data;
@@ -78,7 +92,7 @@ TEST_F(PathTest, equalPathsTakeLittleMemoryAndChangeAlone) {
     const size_t before = mallinfo2().uordblks;
     for (uint32_t i = 0; i < paths.size(); ++i)
         paths[i] = makeLine(i);
-    if (before) // The sanitizers bring their own memory.
+    if (before)
         EXPECT_LT((mallinfo2().uordblks - before) / paths.size(), 224u);
 
     IDOMPathNode &changed = *paths[1], &other = *paths[2];

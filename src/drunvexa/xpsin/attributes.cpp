@@ -117,11 +117,11 @@ bool convertTransformAttribute(const char* text, Matrix& matrix, CXPSProcessor& 
     return text;
 }
 
-shared_ptr<IDOMSolidColorBrush> convert_color_str(const char* text, CXPSProcessor& processor) {
-    shared_ptr<IDOMSolidColorBrush>& brush = processor.colorBrushes[text];
+shared_ptr<IDOMSolidColorBrush> convert_color_str(const char* text, CXPSProcessor& processor, float opacity) {
+    shared_ptr<IDOMSolidColorBrush>& brush = processor.colorBrushes[opacity][text];
     if (!brush)
         if (const shared_ptr<IDOMColor> color = readColor(text, processor))
-            brush = IDOMSolidColorBrush::create(processor.job.factory, color);
+            brush = IDOMSolidColorBrush::create(processor.job.factory, color, opacity);
     return brush;
 }
 

@@ -27,7 +27,7 @@ bool convertTransformAttribute(const char* text, Matrix& matrix, CXPSProcessor& 
 
 // Reads "#RRGGBB", "#AARRGGBB", "sc#..." or "ContextColor profile ...". Returns null if one of these is faulty; any
 // other text stands for black.
-shared_ptr<IDOMSolidColorBrush> convert_color_str(const char* text, CXPSProcessor& processor);
+shared_ptr<IDOMSolidColorBrush> convert_color_str(const char* text, CXPSProcessor& processor, float opacity = 1);
 // Reads a colour or a reference to a brush. On failure it throws errColorSpecification with the element's name.
 shared_ptr<IDOMBrush> convert_brush_str(const char* text, DizName element, CXPSProcessor& processor,
                                         CXPSProcContext& user);

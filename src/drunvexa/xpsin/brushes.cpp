@@ -25,11 +25,10 @@ public:
 XPSContext startSolidColorBrush(CXPSProcessor& processor, CAttributeReader& attributes) {
     float opacity = 1;
     attributes.optional(xpsNames().Opacity, attr_unit_float, opacity);
-    shared_ptr<IDOMSolidColorBrush> brush = convert_color_str(attributes.requiredText(xpsNames().Color), processor);
+    const shared_ptr<IDOMSolidColorBrush> brush =
+        convert_color_str(attributes.requiredText(xpsNames().Color), processor, opacity);
     if (!brush)
         throwError(errColorSpecification, attributes.getElement()->text);
-    if (opacity < 1)
-        brush = IDOMSolidColorBrush::create(processor.job.factory, brush->getColor(), opacity);
     XPSContext context = finishedWith(brush);
     processor.finishKeyedAttributes(attributes, *context);
     return context;

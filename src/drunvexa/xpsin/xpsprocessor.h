@@ -10,6 +10,7 @@
 #include "controller/losses.h"
 #include "dom/domtypes.h"
 
+#include <map>
 #include <memory>
 
 namespace DIZ {
@@ -102,8 +103,8 @@ public:
     shared_ptr<IEDLObject> findResource(const CEDLString& key, CXPSProcContext& user) const;
     void openScope(CXPSProcContext& owner, const shared_ptr<CXPSDictionary>& dictionary);
 
-    // Equal colour texts in a part share a brush.
-    std::unordered_map<CEDLString, shared_ptr<IDOMSolidColorBrush>> colorBrushes;
+    // Equal colour texts in a part share a brush for each opacity.
+    std::map<float, std::unordered_map<CEDLString, shared_ptr<IDOMSolidColorBrush>>> colorBrushes;
     // This tells for each open AlternateContent whether an alternative has been chosen.
     std::vector<bool> alternativeChosen;
 

@@ -81,7 +81,7 @@ size_t glyphs_offset(size_t end_of_steps) {
 
 path_layout layout_of(const rip_path* path) {
     size_t steps = 0;
-    platform::step_width widest;
+    platform::step_width<> widest;
     code_slots(
         path, [](uint8_t) {},
         [&](uint32_t step) {
