@@ -32,6 +32,8 @@ struct display_list_globals {
     uint32_t unnumbered = 0;
     size_t mark_pixel_bytes = 0; // This is what all lists keep in dl_store::mark_pixels.
     size_t ramp_bytes = 0;       // This is what the shadings keep in shading_record::ramp.
+    // Shadings share the colours that were last made with a function. While these exist, so does the function.
+    std::unordered_map<const function*, std::weak_ptr<class colour_ramp>> ramps;
     band_frame* band = nullptr;  // This is the loop of the page that is being rendered.
 
     struct cache_entry {
