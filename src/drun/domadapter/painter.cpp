@@ -243,6 +243,10 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
         reportMissing("a form that places itself");
         co_return;
     }
+    Rect placed = bounds;
+    transformRectBounds(concat(form->getMatrix(), instance.getRenderTransform()), placed);
+    if (m_space.isOutsideClip(placed))
+        co_return;
     const shared_ptr<IDOMBrush> mask = instance.getOpacityMask();
     const CPlace outer = m_space.enter(instance.getRenderTransform(), nullptr);
     const bool composited =
