@@ -729,6 +729,21 @@ TEST_F(PdfPages, groupsInTurnedCellsAreTheSameInAllBands) {
     EXPECT_TRUE(renderDirectly(objects, "", "fileband;bandsize=2000") == whole);
 }
 
+// Each band leaves out the groups without marks in it, and the masks through which it shows nothing.
+TEST_F(PdfPages, groupsAndMasksOfOtherBandsLeaveNoTrace) {
+    const Objects objects =
+        onePage("/A gs 1 0 0 rg 0 0 10 4 re f /B Do 0 6 10 4 re f " // a group with an opacity of its own, between marks
+                "/C gs 10 0 20 3 re f 10 7 20 3 re f "              // one mask for the lowest and the highest rows
+                "/D gs /E Do /A gs 0 0 1 rg 20 4 60 2 re f",        // a mask around a group, with another one in it
+                {"<< /ca 0.5 >>", group("/F gs 0 g 0 4 10 2 re f", "/I true"), maskOf(12), maskOf(13),
+                 group("0 1 0 rg 30 1 20 2 re f /C gs 30 8 20 2 re f", "/K true"), "<< /ca 0.2 >>",
+                 group("1 g 10 0 10 10 re f 0.5 g 20 0 30 10 re f", "/CS /DeviceGray"),
+                 group("/C gs 1 g 30 0 50 10 re f", "/CS /DeviceGray")});
+    const std::vector<uint8_t> whole = renderDirectly(objects, "", "filepage");
+    EXPECT_GT(std::set(whole.begin(), whole.end()).size(), 4U);
+    EXPECT_TRUE(renderDirectly(objects, "", "fileband;bandsize=2000") == whole);
+}
+
 TEST_F(PdfPages, programsHaveTheOpacityOfFillsAndStrokes) {
     const std::string program = "0 0 10 10 rectfill 10 setlinewidth 20 5 moveto 40 5 lineto stroke";
     for (const std::string kind : {"/Subtype /PS", "/Subtype /Form /BBox [0 0 80 10] /Subtype2 /PS /PS 8 0 R"})

@@ -10,7 +10,7 @@
 #include "controller/values/edlhash.h"
 #include "controller/edllock.h"
 #include "controller/hostservices.h"
-#include "platform/closefloats.h"
+#include "platform/packedpoints.h"
 
 namespace DIZ {
 
@@ -262,59 +262,43 @@ private:
     // The second byte holds the form of the coordinates and the bytes of a step.
     enum : uint8_t { widthBits = 0x0f, formBits = 0x30, floats = 0x00, shortDecimals = 0x10, longDecimals = 0x20 };
 
-    // An element's code tells its kind, its flag, and where its point lies.
-    enum : uint8_t {
-        kindBits = 0x07,
-        flagBit = 0x08,
-        placeBits = 0x70,
-        anywhere = 0x00,
-        sameX = 0x10, // as the last point
-        sameY = 0x20,
-        atStart = 0x30,  // of the figure
-        atOrigin = 0x40, // as that of a close, which doesn't count as the last point
-    };
+    // An element's code tells its kind, its flag, and the steps to its point. Closes have their point at the origin,
+    // and it doesn't count as the last one.
+    enum : uint8_t { kindBits = 0x07, flagBit = 0x08, atOrigin = 0x10 };
+    static constexpr int stepsShift = 5;
 
-    template<class Form> struct CPackedPoint {
-        typename Form::Word x, y;
-        static CPackedPoint of(const Point& point) { return {Form::pack(point.x), Form::pack(point.y)}; }
-        Point get() const { return {Form::unpack(x), Form::unpack(y)}; }
-        bool operator==(const CPackedPoint&) const = default;
-    };
+    template<class Form> using CPackedPoint = platform::packed_point<typename Form::Word>;
+    template<class Form> static CPackedPoint<Form> packPoint(const Point& point) {
+        return {Form::pack(point.x), Form::pack(point.y)};
+    }
+    template<class Form> static Point unpackPoint(const CPackedPoint<Form>& point) {
+        return {Form::unpack(point.x), Form::unpack(point.y)};
+    }
 
     // Returns false if a coordinate doesn't have this form, or if a step is too wide.
     template<class Form> bool pack(const CDOMPointsList& elements, uint8_t form) {
         using PackedPoint = CPackedPoint<Form>;
-        using Word = typename Form::Word;
         const uint32_t count = elements.size();
-        const PackedPoint first = PackedPoint::of(elements.point(0));
-        platform::step_width<Word> needed;
+        const PackedPoint first = packPoint<Form>(elements.point(0));
+        platform::step_width<typename Form::Word> needed;
         m_stepCount = 0;
-        const auto addStep = [&](Word step) {
+        const auto addStep = [&](typename Form::Word step) {
             m_steps[m_stepCount++] = step;
             needed.add(step);
         };
         PackedPoint last = first, start = first;
         for (uint32_t i = 0; i < count; ++i) {
             const CDOMPointsListElement element = elements[i];
-            const PackedPoint point = PackedPoint::of(element.point);
-            if (!CEqualBits()(point.get(), element.point))
+            const PackedPoint point = packPoint<Form>(element.point);
+            if (!CEqualBits()(unpackPoint<Form>(point), element.point))
                 return false;
-            uint8_t place = anywhere;
-            if (point == start)
-                place = atStart;
-            else if (point == PackedPoint{})
-                place = atOrigin;
-            else if (point.x == last.x)
-                place = sameX;
-            else if (point.y == last.y)
-                place = sameY;
-            if (place == anywhere || place == sameY)
-                addStep(point.x - last.x);
-            if (place == anywhere || place == sameX)
-                addStep(point.y - last.y);
-            m_codes[i] = uint8_t(element.kind | (element.flag ? flagBit : 0) | place);
-            if (place != atOrigin)
+            m_codes[i] = uint8_t(element.kind | (element.flag ? flagBit : 0));
+            if (point == PackedPoint{}) {
+                m_codes[i] |= atOrigin;
+            } else {
+                m_codes[i] |= platform::code_point(start, last, point, addStep) << stepsShift;
                 last = point;
+            }
             if (element.kind == eMoveTo)
                 start = last;
         }
@@ -337,22 +321,15 @@ private:
         std::memcpy(&last, packed + 2, sizeof last);
         PackedPoint start = last;
         const uint8_t *codes = packed + 2 + sizeof last, *steps = codes + elements;
-        const auto move = [&](typename Form::Word& coordinate) {
-            coordinate += platform::take_step<typename Form::Word>(steps, width);
-        };
         for (uint32_t i = 0; i < elements; ++i) {
             const uint8_t code = codes[i];
             const auto kind = eElementKind(code & kindBits);
-            const int place = code & placeBits;
-            if (place == atStart)
-                last = start;
-            if (place == anywhere || place == sameY)
-                move(last.x);
-            if (place == anywhere || place == sameX)
-                move(last.y);
+            const bool isOrigin = code & atOrigin;
+            if (!isOrigin)
+                platform::take_point(last, start, code >> stepsShift, steps, width);
             if (kind == eMoveTo)
                 start = last;
-            visit(CDOMPointsListElement{kind, (code & flagBit) != 0, place == atOrigin ? Point() : last.get()});
+            visit(CDOMPointsListElement{kind, (code & flagBit) != 0, isOrigin ? Point() : unpackPoint<Form>(last)});
         }
     }
 

@@ -1,6 +1,6 @@
-// Paths and regions as bytes. A plot has a million paths, so only what is new is written: most segments begin where the
-// last one ended, and many are horizontal or vertical.
-#include "platform/closefloats.h"
+// Paths and regions as bytes. A plot has a million paths, so they take few: most segments begin where the last one
+// ended, and that point isn't written again.
+#include "platform/packedpoints.h"
 #include "rip/displaylist/records.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
@@ -11,9 +11,11 @@
 
 namespace rip {
 
-using platform::point_bits;
-
 namespace {
+
+using point_bits = platform::packed_point<uint32_t>;
+
+point_bits bits_of(float x, float y) { return {std::bit_cast<uint32_t>(x), std::bit_cast<uint32_t>(y)}; }
 
 struct path_head {
     uint32_t count;
@@ -23,15 +25,11 @@ struct path_head {
     bool has_glyphs; // Their number and the glyphs come last.
 };
 
-// A byte for each slot: its op, and how its points are written.
+// A byte for each slot: its op, whether it begins at the last point, and the steps to its end.
 enum : uint8_t {
     slot_op = 0x7,
-    slot_continues = 0x8, // begins at the last point
-    slot_end = 0x30,      // both numbers
-    end_both = 0x00,
-    end_at_start = 0x10, // of the subpath
-    end_same_x = 0x20,
-    end_same_y = 0x30,
+    slot_continues = 0x8,
+    slot_end_shift = 4,
 };
 
 constexpr uint32_t kept_flags =
@@ -45,7 +43,7 @@ template<class Put, class PutStep> void code_slots(const rip_path* path, Put&& p
     path_op before = path_op::move;
     for (uint32_t i = 0; i < path->count; ++i) {
         const path_slot& s = path->slots[i];
-        const point_bits begin = point_bits::of(s.x0, s.y0), end = point_bits::of(s.x1, s.y1);
+        const point_bits begin = bits_of(s.x0, s.y0), end = bits_of(s.x1, s.y1);
         if (begins_subpath(before))
             start = begin;
         before = path->ops[i];
@@ -56,18 +54,7 @@ template<class Put, class PutStep> void code_slots(const rip_path* path, Put&& p
             put_step(begin.x - last.x);
             put_step(begin.y - last.y);
         }
-        if (end == start) {
-            code |= end_at_start;
-        } else if (end.x == begin.x) {
-            code |= end_same_x;
-            put_step(end.y - begin.y);
-        } else if (end.y == begin.y) {
-            code |= end_same_y;
-            put_step(end.x - begin.x);
-        } else {
-            put_step(end.x - begin.x);
-            put_step(end.y - begin.y);
-        }
+        code |= platform::code_point(start, begin, end, put_step) << slot_end_shift;
         put_code(code);
         last = end;
     }
@@ -81,7 +68,7 @@ size_t glyphs_offset(size_t end_of_steps) {
 
 path_layout layout_of(const rip_path* path) {
     size_t steps = 0;
-    platform::step_width<> widest;
+    platform::step_width<uint32_t> widest;
     code_slots(
         path, [](uint8_t) {},
         [&](uint32_t step) {
@@ -95,7 +82,7 @@ path_layout layout_of(const rip_path* path) {
 }
 
 void put_path(uint8_t* to, const rip_path* path, const path_layout& layout) {
-    const point_bits first = path->count ? point_bits::of(path->slots[0].x0, path->slots[0].y0) : point_bits{};
+    const point_bits first = path->count ? bits_of(path->slots[0].x0, path->slots[0].y0) : point_bits{};
     const path_head h{path->count, first, static_cast<uint16_t>(path->flags & kept_flags),
                       static_cast<uint8_t>(layout.width), path->glyph_count > 0};
     std::memcpy(to, &h, sizeof h);
@@ -127,7 +114,6 @@ rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, r
 
     const uint8_t *const codes = from + sizeof h, *steps = codes + h.count;
     point_bits at = h.first, start{};
-    const auto move = [&](uint32_t& coordinate) { coordinate += platform::take_step(steps, h.width); };
     const auto place = [&](float& x, float& y) {
         x = std::bit_cast<float>(at.x) + dx;
         y = std::bit_cast<float>(at.y) + dy;
@@ -145,19 +131,13 @@ rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, r
         const auto op = static_cast<path_op>(code & slot_op);
         path_slot& s = path->slots[i];
         if (!(code & slot_continues)) {
-            move(at.x);
-            move(at.y);
+            at.x += platform::take_step<uint32_t>(steps, h.width);
+            at.y += platform::take_step<uint32_t>(steps, h.width);
         }
         place(s.x0, s.y0);
         if (begins_subpath(before))
             start = at;
-        const int end = code & slot_end;
-        if (end == end_at_start)
-            at = start;
-        if (end == end_both || end == end_same_y)
-            move(at.x);
-        if (end == end_both || end == end_same_x)
-            move(at.y);
+        platform::take_point(at, start, code >> slot_end_shift, steps, h.width);
         place(s.x1, s.y1);
         if (i == 0)
             box = {s.x0, s.x0, s.y0, s.y0};

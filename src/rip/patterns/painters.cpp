@@ -191,14 +191,22 @@ rip_status shading_ramp(rip_context* ctx, const sample_maker& maker, float t0, f
     const shading_record& s = maker.shading;
     ramp = s.ramp;
     if (!ramp || !ramp->has(maker, count)) {
-        ramp = std::make_shared<colour_ramp>(maker, count);
+        ramp.reset();
         shading_forget_ramp(ctx, s);
+        // A page may have thousands of marks whose gradients only lie in different places.
+        const bool may_share = s.functions.size() == 1 && maker.has_unit_ranges;
+        std::weak_ptr<colour_ramp> none;
+        std::weak_ptr<colour_ramp>& known = may_share ? ctx->lists->ramps[s.functions.front().get()] : none;
+        ramp = known.lock();
+        if (!ramp || !ramp->has(maker, count) || !ramp->runs(t0, t1))
+            known = ramp = std::make_shared<colour_ramp>(maker, count);
     }
     RETURN_IF_FAILED(ramp->make(maker, t0, t1, from, to));
     size_t& kept = ctx->lists->ramp_bytes;
-    if (!s.ramp && ramp->is_kept() && kept + ramp->bytes() <= most_bytes) {
+    const size_t more = ramp.use_count() == 1 ? ramp->bytes() : 0;
+    if (!s.ramp && ramp->is_kept() && kept + more <= most_bytes) {
         s.ramp = ramp;
-        kept += ramp->bytes();
+        kept += more;
     }
     return rip_status::ok;
 }

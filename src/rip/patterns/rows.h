@@ -67,6 +67,7 @@ public:
     // Makes the steps between `from` and `to`, which are parts of the ramp, unless they are there already.
     rip_status make(const sample_maker& maker, float t0, float t1, double from, double to);
     bool has(const sample_maker& maker, int count) const { return size == maker.size() && last == last_of(count); }
+    bool runs(float t0, float t1) const { return start == t0 && length == t1 - t0; }
     size_t bytes() const { return samples.size(); }
 
     // Returns the step for a part of the ramp, which runs from 0 to 1.
