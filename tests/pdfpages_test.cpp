@@ -341,6 +341,18 @@ TEST_F(PdfPages, formsInheritFromTheirCaller) {
 }
 
 // Neither may hold any by the standard, but such files exist.
+// Forms whose marks lie well within their boxes are drawn without a clip.
+TEST_F(PdfPages, theBoxOfAFormCutsWhateverReachesBeyondIt) {
+    const std::string box = "5 2 5 6", marks[] = {"6 3 3 4 re f",      "6 3 5 4 re f",     "2 w 6 3 3 4 re S",
+                                                  "0 w 7 5 m 9 9 l S", "0 w 5 2 5 6 re S", "6 1.9 3 3 re f"};
+    for (const std::string& mark : marks)
+        for (const std::string place : {"1 0 0 1 0 0 cm ", ".3 0 0 .3 20 1 cm ", ".7 .7 -.7 .7 30 -2 cm "}) {
+            const std::string cut = "q " + place + box + " re W n " + mark + " Q";
+            const Objects form = {stream("/Subtype /Form /BBox [5 2 10 8]", mark)};
+            EXPECT_TRUE(render(onePage(place + "/A Do", form)) == render(onePage(cut, {}))) << place << mark;
+        }
+}
+
 TEST_F(PdfPages, imagesInWhatTakesOneColourCostNothingElse) {
     const std::string red = image(1, 1, rgb, "FF0000");
     check({{"a pattern", "/Tinted cs 1 /A scn" + cells(0, 4), {tiles("10 0 0 10 0 0 cm /B Do", 2), red}, "B.B....."}});

@@ -259,7 +259,10 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
             m_compositing.beginGroup({});
             m_around.isInTranslucentGroup = true;
         }
-        const CPlace inner = m_space.enter(form->getMatrix(), IDOMPathGeometry::createFromRect(m_page.factory, bounds));
+        shared_ptr<IDOMPathGeometry> box;
+        if (!m_space.isLooseBox(*form, bounds))
+            box = IDOMPathGeometry::createFromRect(m_page.factory, bounds);
+        const CPlace inner = m_space.enter(form->getMatrix(), box);
         if (!m_space.clipIsEmpty())
             co_await paintNodes(form->firstChild());
         co_await m_space.leave(inner);

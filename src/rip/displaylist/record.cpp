@@ -25,12 +25,16 @@ constexpr uint32_t fill_flags = paint_overprint | paint_overprint_mode;
 
 // ----- records
 
+// Returns zeroed bytes.
 uint8_t* piece(dl_store& s, size_t size, dl_position& at, rip_status* error) {
-    if (!s.records.starts_block(size))
-        return s.records.append(s.ctx, size, at, error);
-    uint8_t* bytes = s.records.append(s.ctx, sizeof(dl_items) + size, at, error);
+    const bool starts_block = s.records.starts_block(size);
+    const size_t all = starts_block ? sizeof(dl_items) + size : size;
+    uint8_t* bytes = s.records.append(s.ctx, all, at, error);
     if (!bytes)
         return nullptr;
+    std::memset(bytes, 0, all);
+    if (!starts_block)
+        return bytes;
     auto* items = reinterpret_cast<dl_items*>(bytes);
     items->kind = dl_record::items;
     items->size = sizeof(dl_items);
@@ -730,6 +734,8 @@ rip_status write_tiles(rip_context* ctx, dl_stream& stream, image_recording& r) 
             return error;
         r.samples.groups.push_back(at);
         const size_t first = t * side, columns = std::min(side, width - first);
+        if (columns < side)
+            std::memset(tile, 0, tile_bytes);
         for (size_t row = 0; row < side; ++row) {
             const uint8_t* from = r.tile_rows.data() + row * r.samples.row_bytes + first * pixel;
             uint8_t* to = tile + row * pixel;
@@ -779,6 +785,8 @@ rip_status put_mask(rip_context* ctx, dl_stream& stream, row_groups& g, const ui
         return error;
     if (row)
         std::memcpy(to, row, g.row_bytes);
+    else
+        std::memset(to, 0, g.row_bytes);
     return rip_status::ok;
 }
 
