@@ -131,40 +131,12 @@ rip_status colour_ramp::make_stretch(const sample_maker& maker, int32_t stretch,
     return rip_status::ok;
 }
 
-namespace {
-
-template<size_t Size>
-void copy_samples(const uint8_t* samples, const int32_t* numbers, int32_t count, uint8_t* __restrict to) {
-    for (int32_t i = 0; i < count; ++i, to += Size)
-        std::memcpy(to, samples + static_cast<size_t>(numbers[i]) * Size, Size);
-}
-
-// Writes the samples with these numbers, one after the other.
-void copy_samples(const std::vector<uint8_t>& samples, size_t size, const int32_t* numbers, int32_t count,
-                  uint8_t* to) {
-    switch (size) { // The compiler knows how to copy few bytes, if it is told how many.
-    case 1:
-        return copy_samples<1>(samples.data(), numbers, count, to);
-    case 2:
-        return copy_samples<2>(samples.data(), numbers, count, to);
-    case 3:
-        return copy_samples<3>(samples.data(), numbers, count, to);
-    case 4:
-        return copy_samples<4>(samples.data(), numbers, count, to);
-    case 6:
-        return copy_samples<6>(samples.data(), numbers, count, to);
-    case 8:
-        return copy_samples<8>(samples.data(), numbers, count, to);
-    default:
-        for (int32_t i = 0; i < count; ++i, to += size)
-            std::memcpy(to, samples.data() + static_cast<size_t>(numbers[i]) * size, size);
-    }
-}
-
-} // namespace
-
 void colour_ramp::copy(const int32_t* steps, int32_t count, uint8_t* to) const {
-    copy_samples(samples, size, steps, count, to);
+    with_pixel_size(size, [=, from = samples.data()](auto bytes) {
+        uint8_t* sample = to;
+        for (int32_t i = 0; i < count; ++i, sample += bytes)
+            std::memcpy(sample, from + static_cast<size_t>(steps[i]) * bytes, bytes);
+    });
 }
 
 bool colour_ramp::is_smooth(const sample_maker& maker, int distance) {
@@ -172,13 +144,14 @@ bool colour_ramp::is_smooth(const sample_maker& maker, int distance) {
         return false;
     if (std::exchange(smooth_distance, distance) == distance)
         return smooth;
+    constexpr int32_t most_levels = 4; // A jump of this many makes the middle differ from the average by two at most.
     const auto differ = [&](size_t apart) {
         const size_t values = samples.size() / static_cast<size_t>(maker.bytes),
                      shift = apart * static_cast<size_t>(maker.comps);
         int32_t most = 0;
         for (size_t i = shift; i < values; ++i)
             most = std::max(most, std::abs(maker.value(samples.data(), i) - maker.value(samples.data(), i - shift)));
-        return most > (maker.bytes == 2 ? 257 : 1);
+        return most > most_levels * (maker.bytes == 2 ? 257 : 1);
     };
     // The neighbours tell of stripes that repeat at this very distance.
     smooth = !differ(1) && !differ(static_cast<size_t>(std::clamp(distance, 1, last)));
@@ -839,7 +812,7 @@ public:
         RETURN_IF_FAILED(shading_ramp(ctx, maker, d.domain[0], d.domain[0] + d.domain[1], ramp_length(length), ramp));
         // The average of an output pixel is the colour of its middle if its samples hardly differ.
         const page_params* page = ctx->gs->page_device;
-        if (const int32_t side = page ? page->band_granule : 0; side > 1 && covers_all && !noise) {
+        if (const int32_t side = page ? page->band_granule : 0; side > 1 && covers_all) {
             const auto [ax, ay, bx, by] = std::array{inverse.a, inverse.b, inverse.c, inverse.d};
             const double to_corner =
                 0.5 * (side - 1) * std::max(std::hypot(ax + bx, ay + by), std::hypot(ax - bx, ay - by));
@@ -850,7 +823,7 @@ public:
         return rip_status::ok;
     }
 
-    int32_t noise = 0; // This is the most that dithering changes a sample by.
+    int32_t noise = 0; // This is the most that dithering changes a pixel by.
 
 private:
     rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
@@ -871,8 +844,9 @@ private:
             from = next;
         }
         if (noise)
-            blend_add_noise({to, to + static_cast<size_t>(width) * size}, maker.comps, maker.bytes * 8, visible.x0, y,
-                            noise);
+            // The noise of a cell's pixels would mostly cancel out.
+            blend_add_noise({to, to + static_cast<size_t>(width) * size}, maker.comps, maker.bytes * 8,
+                            visible.x0 / cell_width, y / cell_height, std::max(noise / cell_width, 1));
         return rip_status::ok;
     }
 
