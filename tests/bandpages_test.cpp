@@ -479,22 +479,31 @@ TEST_F(BandPages, ShapedBlendsAreAsFineAsTheScreens) {
 }
 
 TEST_F(BandPages, DitheredBlendsDifferSlightlyAndAgreeInBands) {
+    struct output {
+        const char *type, *options;
+    };
+    constexpr output whole{"filepage", ""}, bands{"fileband", ";bandsize=1600"};
+    constexpr output smoothed{"filebandseparationaa", ";aafactor=4"},
+        smoothed_bands{"filebandseparationaa", ";aafactor=4;bandsize=9600"};
+    const std::string radial = "<< /PatternType 2 /Shading << /ShadingType 3 /ColorSpace /DeviceGray "
+                               "/Coords [70 90 0 70 90 60] /Extend [true true] /Function "
+                               "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.502] /C1 [0.51] >> >> >> "
+                               "matrix makepattern [/Pattern] setcolorspace setcolor 0 0 150 211 rectfill";
     const struct {
-        const char* program;
+        std::string program;
         int most;
+        output one, other;
     } cases[] = {
-        {"<808081> 3 /custom 1 0 [150 0 0 150 0 0] /linear ##_drunblend_##", 2},
-        {"<808081> 3 /custom 1 0 [150 0 0 150 0 0] /radial ##_drunblend_##", 4},
-        {"<< /PatternType 2 /Shading << /ShadingType 3 /ColorSpace /DeviceGray /Coords [70 90 0 70 90 60] "
-         "/Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.502] /C1 [0.51] >> >> >> "
-         "matrix makepattern [/Pattern] setcolorspace setcolor 0 0 150 211 rectfill",
-         4},
+        {"<808081> 3 /custom 1 0 [150 0 0 150 0 0] /linear ##_drunblend_##", 2, whole, bands},
+        {"<808081> 3 /custom 1 0 [150 0 0 150 0 0] /radial ##_drunblend_##", 4, whole, bands},
+        {radial, 4, whole, bands},
+        {radial, 1, smoothed, smoothed_bands},
     };
     for (const auto& c : cases) {
-        const auto drawn = [&](const char* type, const char* options, const std::string& dither) {
-            return page(type, options, "<< /DitherBlends " + dither + " >> setuserparams " + c.program);
+        const auto drawn = [&](const output& to, const std::string& dither) {
+            return page(to.type, to.options, "<< /DitherBlends " + dither + " >> setuserparams " + c.program);
         };
-        const Pixels smooth = drawn("filepage", "", "false"), noisy = drawn("filepage", "", "true");
+        const Pixels smooth = drawn(c.one, "false"), noisy = drawn(c.one, "true");
         ASSERT_EQ(noisy.size(), smooth.size());
         int darkest = 255;
         for (size_t i = 0; i < smooth.size(); ++i) {
@@ -502,7 +511,7 @@ TEST_F(BandPages, DitheredBlendsDifferSlightlyAndAgreeInBands) {
             darkest = std::min<int>(darkest, noisy[i]);
         }
         EXPECT_EQ(darkest, 0x80 - c.most) << c.program;
-        EXPECT_EQ(drawn("fileband", ";bandsize=1600", "true"), noisy) << c.program;
+        EXPECT_EQ(drawn(c.other, "true"), noisy) << c.program;
     }
 }
 

@@ -784,8 +784,13 @@ TEST_F(PageDevice, PixelsInMemoryOfTheHostAreThoseOfFiles) {
 TEST_F(PageDevice, ProgramsReachNoMemoryButTheHostsBuffers) {
     uint8_t pixel = 0;
     instance.buffers = {&pixel};
-    for (const char* type : {"filebanddirect;buffer=1;stride=8", "filebanddirect;buffer=-1;stride=8",
-                             "filebandseparation;format=mem;buffers=0,1;strides=8,8"})
+    for (const char* type :
+         {"filebanddirect;buffer=1;stride=8", "filebanddirect;buffer=-1;stride=8",
+          "filebanddirect;buffer=0x7f0012345678;stride=8", "filebanddirect;buffer=7f0012345678;stride=8",
+          "filebandseparation;format=mem;buffers=0,1;strides=8,8",
+          "filebandseparation;format=mem;buffers=0x7f0012345678;strides=8",
+          "filebandseparation;format=mem;buffers=7f0012345678;strides=8",
+          "filebandseparation;format=mem;buffers=4294967296;strides=8"})
         EXPECT_NE(
             run(std::string("<< /OutputDevice (") + type + ") >> setpagedevice showpage").find("configurationerror"),
             std::string::npos)

@@ -47,6 +47,7 @@ private:
     CPaintTask makeTiling(const CTiling& tiling, ps_value& made);
     CPaintTask setUncoloredPattern(const CTiling& tiling);
     CPaintTask setPattern(ps_dict* dictionary, const Matrix& matrix, ps_value* cached);
+    ps_value shadingFunctionOf(const shared_ptr<IDOMFunction>& function, const IDOMColorSpace* scaled);
     CPaintTask setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management);
     CPageContext::CUncoloredCell& examineUncoloredCell(const shared_ptr<IDOMNode>& cell);
     // Returns the tiling pattern for an image or visual brush, or null when nothing of it can be seen.

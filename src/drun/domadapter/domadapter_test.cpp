@@ -63,6 +63,7 @@ protected:
             config.poll = [](rip::rip_context* ctx) {
                 ctx->until_poll = 1; // It is called again for the next procedure.
                 mostListBytes = std::max(mostListBytes, ctx->lists ? dl_total_bytes(ctx) : 0);
+                mostRampBytes = std::max(mostRampBytes, ctx->lists ? ctx->lists->ramp_bytes : 0);
             };
         });
         ASSERT_TRUE(m_context);
@@ -162,6 +163,7 @@ protected:
     bool m_findsTransparency = true;
     std::string m_messages;
     static inline int64_t mostListBytes = 0; // This is the most that display lists have taken together.
+    static inline size_t mostRampBytes = 0;  // And this is the most that the colours of shadings have.
     static inline std::vector<uint8_t*> buffers;
 };
 
@@ -500,6 +502,30 @@ TEST_F(DOMAdapterTest, paintsShadings) {
     const uint32_t before = m_context->lists->last_pattern_id;
     EXPECT_EQ(draw(page), "rrrrbbbb\nrrrrbbbb\n");
     EXPECT_EQ(m_context->lists->last_pattern_id, before + 1);
+
+    // Gradients that only lie elsewhere share the colours, and a shorter one has its own.
+    const auto moved = [&](double x, double scale) {
+        const shared_ptr<IDOMLinearGradientBrush> copy = cloneObject(*brush, factory);
+        copy->setTransform(Matrix{scale, 0, 0, 1, x, 0});
+        return copy;
+    };
+    size_t ofOne = 0;
+    for (const int count : {1, 6}) {
+        page = IDOMFixedPage::create(factory, 52, 1);
+        for (int i = 0; i < count; ++i)
+            page->appendChild(IDOMPathNode::create(
+                factory, IDOMPathGeometry::createFromRect(factory, {8.0 * i, 0, 8, 1}), moved(8 * i, 1)));
+        if (count > 1)
+            page->appendChild(IDOMPathNode::create(factory, path("M 48,0 L 52,0 52,1 48,1 Z"), moved(48, 0.5)));
+        mostRampBytes = 0;
+        const std::string pixels = draw(page);
+        if (count == 1)
+            ofOne = mostRampBytes;
+        else
+            EXPECT_EQ(pixels, "rrrrbbbbrrrrbbbbrrrrbbbbrrrrbbbbrrrrbbbbrrrrbbbbrrbb\n");
+    }
+    EXPECT_GT(ofOne, 0U);
+    EXPECT_LE(mostRampBytes, 2 * ofOne);
 
     // Only what the page shows of a huge pattern cell is drawn: all of it would fill the disk.
     constexpr double huge = 60000;

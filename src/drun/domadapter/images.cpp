@@ -348,8 +348,7 @@ void reduceFineMask(CPageContext& page, CImageParts& parts, const image_record& 
             !isFineScreen(*openFrame(page, parts.source), *parts.source, across / painted, down / painted))
             return reduceMask(page.factory, *parts.mask, *parts.source, width, height);
         const auto wholePixels = [](double scale, int32_t samples) {
-            const double pixels = std::max(std::round(scale * samples), 1.0);
-            return CMaskAxis{pixels / samples, 0, 0, int32_t(pixels)};
+            return CMaskAxis::of(std::max(std::round(scale * samples), 1.0) / samples, 0, samples);
         };
         return fitMaskToPixels(page.factory, *parts.mask, *parts.source, wholePixels(across, given.width),
                                wholePixels(down, given.height), 1, true);

@@ -102,7 +102,8 @@ struct CPageContext : rip::dom_globals {
 
     // ----- The engine has these, and counts them. They are released with the page, or later.
     std::unordered_map<uint64_t, CEngineColorSpace> colorSpaces; // The keys are the spaces' hashes.
-    std::unordered_map<std::string, rip::ps_value> patterns;     // They are known by what they were made of.
+    // Patterns, and functions of shadings, are known by what they were made of.
+    std::unordered_map<std::string, rip::ps_value> patterns;
     std::map<const IDOMFunction*, std::pair<shared_ptr<IRCObject>, rip::ps_value>> procedures;
     std::map<std::pair<const IDOMFont*, uint32_t>, CEngineFont> fonts;
     uint64_t drawingsBegun = 0; // A drawing is a page or a band of one.
@@ -125,6 +126,7 @@ struct CPageContext : rip::dom_globals {
         // The values tell whether a pattern's cell has transparency of its own, a masked image, or patterns.
         std::map<shared_ptr<IDOMNode>, bool> translucentCells, cellsWithMaskedImages, cellsWithPatterns;
         std::map<const IDOMNode*, bool> groupsWithOtherInks; // than those of their own space
+        std::unordered_map<const IDOMForm*, Rect> symbols;   // See CUserSpace::isLooseBox.
     };
     CFindings findings;
 };

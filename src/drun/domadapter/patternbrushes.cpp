@@ -593,6 +593,24 @@ CPaintTask CBrushes::setUncoloredPattern(const CTiling& tiling) {
     co_await engine(ps_exec(m_ctx, "setcolor"_xn));
 }
 
+// Equal functions are shared by the shadings that are drawn, and so are the colours that the engine makes with them.
+ps_value CBrushes::shadingFunctionOf(const shared_ptr<IDOMFunction>& function, const IDOMColorSpace* scaled) {
+    uint64_t hash = 0;
+    if (m_page.output || !function->hash(hash))
+        return shadingFunction(m_ctx, function, scaled);
+    CCacheKey key;
+    key.add(hash);
+    if (float low[3], high[3]; scaled && hasOwnRanges(*scaled, low, high)) {
+        key.add(low);
+        key.add(high);
+    }
+    if (const auto known = m_page.patterns.find(key.bytes); known != m_page.patterns.end())
+        return ps_ref(known->second);
+    const ps_value made = shadingFunction(m_ctx, function, scaled);
+    m_page.patterns.emplace(key.bytes, made);
+    return ps_ref(made);
+}
+
 CPaintTask CBrushes::setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management) {
     // What has shrunk to a line, such as an ellipse without a width, leaves only the background to see. Readers of what
     // we write would draw nothing at all.
@@ -644,7 +662,7 @@ CPaintTask CBrushes::setShading(IDOMShadingPatternBrush& brush, const CColorMana
     if (const shared_ptr<IDOMColor> background = brush.getBackground())
         shading.put("Background"_n, numberArray(m_ctx, m_colors.componentsOf(*background, *space)));
     if (function)
-        shading.put("Function"_n, shadingFunction(m_ctx, function, scaled));
+        shading.put("Function"_n, shadingFunctionOf(function, scaled));
     if (m_page.output && brush.getAntiAlias())
         shading.put("AntiAlias"_n, ps_true);
 
@@ -662,6 +680,8 @@ CPaintTask CBrushes::setShading(IDOMShadingPatternBrush& brush, const CColorMana
     pattern.put("Shading"_n, shading.release());
     ps_value made{rip_status::ok};
     co_await setPattern(pattern.dict, brush.getTransform(), key.bytes.empty() ? nullptr : &made);
+    if (!m_page.output) // The engine has read it, and thousands of marks may have a gradient each.
+        ps_dict_remove(m_ctx, pattern.dict, "Shading"_n);
     if (made) {
         // A page may have a gradient of its own for each mark. One that is written comes out twice if it is forgotten
         // too early.

@@ -2,6 +2,7 @@
 
 #include "controller/values/pvalue.h"
 #include "dom/geometry/domcompactgeometry.h"
+#include "dom/nodes/domform.h"
 #include "dom/nodes/dompath.h"
 #include "dom/paint/domimagebrush.h"
 #include "drun/domadapter/enginevalues.h"
@@ -238,6 +239,29 @@ bool CUserSpace::clipChanges(const rip_path& path) const {
         return false;
     return path.box.x0 > clip->box.x0 || path.box.x1 < clip->box.x1 || path.box.y0 > clip->box.y0 ||
            path.box.y1 < clip->box.y1;
+}
+
+// Pages repeat symbols by the hundred thousand, and a clip takes longer than their marks. It would leave these as they
+// are.
+bool CUserSpace::isLooseBox(const IDOMForm& form, const Rect& box) const {
+    if (m_page.output || m_around.isInCell || paintsLetter() || m_page.pixelsToUnits || state().ctm_inv_det == 0 ||
+        form.getMatrix() != Matrix())
+        return false;
+    const auto [known, isNew] = m_page.findings.symbols.try_emplace(&form, emptyRect);
+    Rect& marks = known->second;
+    if (isNew) {
+        int left = 100; // Longer forms gain nothing.
+        const IDOMNode* node = form.firstChild();
+        for (; node && node->getNodeType() == eNodePath && left; node = node->nextSibling(), --left)
+            uniteRect(marks, node->getBounds(true, true));
+        if (node)
+            marks = emptyRect;
+    }
+    constexpr double margin = 1; // pixels: the thinnest lines are as wide
+    const Rect pixel = boundsInUserSpace({0, 0, margin, margin});
+    return !marks.isEmpty() && marks.x - pixel.width >= box.x && marks.y - pixel.height >= box.y &&
+           marks.x + marks.width + pixel.width <= box.x + box.width &&
+           marks.y + marks.height + pixel.height <= box.y + box.height;
 }
 
 void CUserSpace::clip(rip_path* given, eFillRule fillRule) {

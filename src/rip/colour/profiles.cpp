@@ -5,6 +5,7 @@
 #include "rip/colour/colourgrid.h"
 
 #include <lcms2.h>
+#include <lcms2_plugin.h>
 
 #include <algorithm>
 #include <array>
@@ -101,6 +102,67 @@ bool takes_grid(const cms_transform_key& key, void* source, void* destination) {
            !is_formula(destination, cmsSigBToA0Tag);
 }
 
+template<auto free> struct lcms_free {
+    void operator()(auto* object) const { free(object); }
+};
+using lcms_curve = std::unique_ptr<cmsToneCurve, lcms_free<cmsFreeToneCurve>>;
+using lcms_pipeline = std::unique_ptr<cmsPipeline, lcms_free<cmsPipelineFree>>;
+
+// Returns null unless the curve has samples that rise from one to the next.
+lcms_curve inverse_of(const cmsToneCurve* curve) {
+    constexpr size_t count = 4096; // as many samples as the library's own inverses have
+    if (!curve || cmsGetToneCurveParametricType(curve) != 0)
+        return nullptr;
+    const std::span samples(cmsGetToneCurveEstimatedTable(curve), cmsGetToneCurveEstimatedTableEntries(curve));
+    if (samples.size() < 2 || std::ranges::adjacent_find(samples, std::greater_equal()) != samples.end())
+        return nullptr;
+    std::array<uint16_t, count> inverse;
+    size_t next = 1;
+    for (size_t i = 0; i < count; ++i) {
+        const double level = static_cast<double>(i) * 65535 / (count - 1);
+        while (next + 1 < samples.size() && samples[next] < level)
+            ++next;
+        const double before = samples[next - 1], fraction = (level - before) / (samples[next] - before);
+        const double place = (static_cast<double>(next - 1) + fraction) / static_cast<double>(samples.size() - 1);
+        inverse[i] = static_cast<uint16_t>(std::clamp(place, 0.0, 1.0) * 65535 + 0.5);
+    }
+    return lcms_curve(cmsBuildTabulatedToneCurve16(nullptr, count, inverse.data()));
+}
+
+// To invert a sampled curve, the library searches all its samples for each one of the inverse, and does so for each
+// channel of each transform: that takes longer than drawing a small page. Where an RGB profile has such curves and a
+// matrix, this adds the way from XYZ that the library would make of them.
+void supply_way_from_xyz(void* profile) {
+    if (!is_formula(profile, cmsSigBToA0Tag) || cmsGetColorSpace(profile) != cmsSigRgbData ||
+        cmsGetPCS(profile) != cmsSigXYZData)
+        return;
+    constexpr std::array light{cmsSigRedColorantTag, cmsSigGreenColorantTag, cmsSigBlueColorantTag};
+    constexpr std::array curves{cmsSigRedTRCTag, cmsSigGreenTRCTag, cmsSigBlueTRCTag};
+    cmsMAT3 to_xyz, from_xyz;
+    std::array<lcms_curve, 3> inverse;
+    for (size_t i = 0; i < 3; ++i) {
+        const auto* xyz = static_cast<const cmsCIEXYZ*>(cmsReadTag(profile, light[i]));
+        inverse[i] = inverse_of(static_cast<const cmsToneCurve*>(cmsReadTag(profile, curves[i])));
+        if (!xyz || !inverse[i])
+            return;
+        to_xyz.v[0].n[i] = xyz->X;
+        to_xyz.v[1].n[i] = xyz->Y;
+        to_xyz.v[2].n[i] = xyz->Z;
+    }
+    if (!_cmsMAT3inverse(&to_xyz, &from_xyz))
+        return;
+    constexpr double highest_xyz = 1 + 32767.0 / 32768; // what 65535 stands for
+    for (cmsVEC3& row : from_xyz.v)
+        for (double& factor : row.n)
+            factor *= highest_xyz;
+    const lcms_pipeline way(cmsPipelineAlloc(nullptr, 3, 3));
+    cmsToneCurve* const channels[]{inverse[0].get(), inverse[1].get(), inverse[2].get()};
+    if (way &&
+        cmsPipelineInsertStage(way.get(), cmsAT_END, cmsStageAllocMatrix(nullptr, 3, 3, from_xyz.v[0].n, nullptr)) &&
+        cmsPipelineInsertStage(way.get(), cmsAT_END, cmsStageAllocToneCurves(nullptr, 3, channels)))
+        cmsWriteTag(profile, cmsSigBToA0Tag, way.get());
+}
+
 std::shared_ptr<const cms_transform> make_grid(const cms_transform_key& key) {
     std::shared_ptr<const cms_transform> exact = exact_transform(key);
     if (!exact)
@@ -132,6 +194,9 @@ std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
     }
     if (takes_grid(key, source.get(), destination.get()))
         return make_grid(key);
+    // Perceptual black points depend on whether a profile has a table.
+    if (destination && key.intent != INTENT_PERCEPTUAL)
+        supply_way_from_xyz(destination.get());
     uint32_t flags = key.black_point == cms_black_point::on ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
     const int32_t inputs = key.source->family;
     const bool is_tabulated = inputs == 1 && key.samples == cms_samples::image8;

@@ -29,6 +29,7 @@ rip_folder(colour
   TESTS
     colourgrid_test.cpp
     planes_test.cpp
+    profiles_test.cpp
     screens_test.cpp
   LIBS
     PkgConfig::LCMS2

@@ -156,22 +156,26 @@ rip_status dl_player::run() {
 }
 
 bool dl_player::is_hidden(const dl_mark* mark) {
-    if (!skips_masks)
-        return false;
     const auto* record = mark->kind == dl_record::control ? static_cast<const dl_control*>(mark) : nullptr;
-    if (record && record->request.code == control::black_point_mode)
-        return false; // It is recorded only where it changes, and holds for the marks behind the mask, too.
-    if (record && tr_begins_mask(record->with_record())) {
-        ++groups_in_mask;
+    if (!record)
+        return skipped_groups > 0;
+    if (record->request.code == control::black_point_mode)
+        return false; // It is recorded only where it changes, and holds for the marks behind the group, too.
+    if (record->request.code == control::group_begin && (skipped_groups || leaves_out(*record))) {
+        ++skipped_groups;
         return true;
     }
-    if (!groups_in_mask)
+    if (!skipped_groups)
         return false;
-    if (record && record->request.code == control::group_begin)
-        ++groups_in_mask;
-    if (record && record->request.code == control::group_end)
-        --groups_in_mask;
+    if (record->request.code == control::group_end)
+        --skipped_groups;
     return true;
+}
+
+bool dl_player::leaves_out(const dl_control& group) const {
+    if (skips_masks && tr_begins_mask(group.with_record()))
+        return true;
+    return culls && !store.groups.rows_that_need(group.group).meet(int64_t{y0} - dy, int64_t{y1} - dy);
 }
 
 // ----- items
@@ -225,6 +229,10 @@ rip_status dl_player::apply(dl_item item, dl_position at) {
         gs_free(ctx, std::exchange(gs->params, params));
         gs->params_serial = params->serial;
         return rip_status::ok;
+    }
+    case item_transparency: {
+        const tr_params params = static_cast<const dl_transparency*>(head)->params;
+        return dev_ask<control::transparency_params>(ctx, params, node);
     }
     case item_colour:
         return apply_colour(static_cast<const dl_colour*>(head));

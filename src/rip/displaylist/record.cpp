@@ -26,12 +26,16 @@ constexpr uint32_t fill_flags = paint_overprint | paint_overprint_mode;
 
 // ----- records
 
+// Returns zeroed bytes.
 uint8_t* piece(dl_store& s, size_t size, dl_position& at, rip_status* error) {
-    if (!s.records.starts_block(size))
-        return s.records.append(s.ctx, size, at, error);
-    uint8_t* bytes = s.records.append(s.ctx, sizeof(dl_items) + size, at, error);
+    const bool starts_block = s.records.starts_block(size);
+    const size_t all = starts_block ? sizeof(dl_items) + size : size;
+    uint8_t* bytes = s.records.append(s.ctx, all, at, error);
     if (!bytes)
         return nullptr;
+    std::memset(bytes, 0, all);
+    if (!starts_block)
+        return bytes;
     auto* items = reinterpret_cast<dl_items*>(bytes);
     items->kind = dl_record::items;
     items->size = sizeof(dl_items);
@@ -69,21 +73,16 @@ Record* put(dl_store& s, dl_record kind, size_t more, rip_status* error, dl_posi
     return record;
 }
 
-struct rows {
-    int32_t y0, y1;
-};
-constexpr rows all_rows{INT32_MIN, INT32_MAX};
-
 int32_t whole(float v) {
     constexpr float limit = 1e9F;
     return static_cast<int32_t>(v > -limit ? std::min(v, limit) : -limit); // also of what isn't a number
 }
 // Rounding and the rules for thin shapes can add a row on each side.
-rows rows_of(const device_box& box, float margin) {
+dl_rows rows_of(const device_box& box, float margin) {
     return {whole(std::floor(box.y0 - margin)) - 2, whole(std::ceil(box.y1 + margin)) + 2};
 }
 
-void reaches(dl_store& s, dl_mark* mark, rows r, bool always = false) {
+void reaches(dl_store& s, dl_mark* mark, dl_rows r, bool always = false) {
     mark->y0 = r.y0;
     mark->y1 = r.y1;
     dl_store::extent& e = s.extents.back();
@@ -91,6 +90,8 @@ void reaches(dl_store& s, dl_mark* mark, rows r, bool always = false) {
     e.y1 = std::max(e.y1, r.y1);
     e.always |= always;
     ++s.marks;
+    if (mark->kind != dl_record::control && mark->kind != dl_record::marker)
+        s.groups.add_mark(r);
 }
 
 // What is transparent or blended inside a pattern's cells is so where they are painted. Returns those of the flags that
@@ -158,7 +159,7 @@ void grow_box(rip_context* ctx, display_list* list, device_box box, float margin
     if (s.is_page && is_seen && s.open_spaces.composites_page())
         is_blended |= shown & dl_has_overprint ||
                       !s.blending.covers(ctx->gs->page_device->device_box, box, colour, ctx->gs->overprint());
-    if (const rows r = rows_of(box, 0); is_blended)
+    if (const dl_rows r = rows_of(box, 0); is_blended)
         s.blending.add(r.y0, r.y1);
     if (box.x0 > box.x1 || box.y0 > box.y1)
         return;
@@ -289,6 +290,22 @@ rip_status need_clip(dl_store& s) {
     s.next_clip = (s.next_clip + 1) % static_cast<uint32_t>(std::size(s.clips));
     dl_store::known_clip& known = s.clips[s.clip_now];
     known = {ps_share(s.ctx, clip), evenodd, at};
+    return rip_status::ok;
+}
+
+rip_status need_transparency(dl_store& s) {
+    const tr_params* const params = s.is_page ? s.groups.missing_params() : nullptr;
+    if (!params)
+        return rip_status::ok;
+    rip_status error = rip_status::ok;
+    dl_position at;
+    auto* record = put<dl_transparency>(s, dl_record::item, 0, &error, &at);
+    if (!record)
+        return error;
+    record->code = item_transparency;
+    record->params = *params;
+    s.items[item_transparency] = at;
+    s.groups.put_params();
     return rip_status::ok;
 }
 
@@ -423,6 +440,8 @@ rip_status need_state(dl_store& s, display_list* list, bool stroked, bool shows_
         status = need_screens(s);
     if (status == rip_status::ok)
         status = need_clip(s);
+    if (status == rip_status::ok)
+        status = need_transparency(s);
     if (shows_colour)
         list->flags |= flags_of_cells(s.ctx->gs->colour, dl_has_blending);
     return status == rip_status::ok ? need_colour(s) : status;
@@ -500,7 +519,7 @@ rip_status dl_record_paint(rip_context* ctx, display_list* list, dl_paint paint)
         return error;
     mark->code = paint;
     mark->bits = static_cast<uint16_t>(path ? s.rule : shape->rule);
-    reaches(s, mark, erases ? all_rows : rows_of(box, margin_y));
+    reaches(s, mark, erases ? dl_all_rows : rows_of(box, margin_y));
     list->flags |= stroked ? dl_has_stroke : dl_has_fill;
     if (erases)
         dl_box_reset(list);
@@ -587,7 +606,7 @@ rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* ot
     device_box box = other->box;
     box = {box.x0 + dx, box.x1 + dx, box.y0 + dy, box.y1 + dy};
     const bool always = other->flags & dl_has_controls;
-    reaches(s, mark, always ? all_rows : rows_of(box, 0), always);
+    reaches(s, mark, always ? dl_all_rows : rows_of(box, 0), always);
     if (box.x0 <= box.x1)
         grow_box(ctx, list, box, 0, 0, other->flags & (dl_has_transparency | dl_has_overprint));
     list->flags |= other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_fill | dl_has_image | dl_has_controls |
@@ -623,9 +642,11 @@ rip_status dl_record_control(rip_context*, display_list* list, const control_req
     if (!mark)
         return error;
     mark->request = request;
+    mark->group = s.groups.next_number();
     if (request.size)
         std::memcpy(mark + 1, request.data, static_cast<size_t>(request.size));
-    reaches(s, mark, all_rows, true);
+    s.groups.follow(request);
+    reaches(s, mark, dl_all_rows, true);
     list->flags |= dl_has_controls;
     return rip_status::ok;
 }
@@ -636,7 +657,7 @@ rip_status dl_record_marker(rip_context*, display_list* list, int64_t value) {
     if (!mark)
         return error;
     mark->value = value;
-    reaches(*list->store, mark, all_rows, true);
+    reaches(*list->store, mark, dl_all_rows, true);
     return rip_status::ok;
 }
 
@@ -711,6 +732,8 @@ rip_status write_tiles(rip_context* ctx, dl_stream& stream, image_recording& r) 
             return error;
         r.samples.groups.push_back(at);
         const size_t first = t * side, columns = std::min(side, width - first);
+        if (columns < side)
+            std::memset(tile, 0, tile_bytes);
         for (size_t row = 0; row < side; ++row) {
             const uint8_t* from = r.tile_rows.data() + row * r.samples.row_bytes + first * pixel;
             uint8_t* to = tile + row * pixel;
@@ -760,6 +783,8 @@ rip_status put_mask(rip_context* ctx, dl_stream& stream, row_groups& g, const ui
         return error;
     if (row)
         std::memcpy(to, row, g.row_bytes);
+    else
+        std::memset(to, 0, g.row_bytes);
     return rip_status::ok;
 }
 
@@ -911,7 +936,7 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
         r->outline.resize((layout.bytes + 7) & ~size_t{7});
         put_path(r->outline.data(), image->outline, layout);
     }
-    const rows reached = rows_of(box, 0);
+    const dl_rows reached = rows_of(box, 0);
     r->y0 = reached.y0;
     r->y1 = reached.y1;
     list->flags |= dl_has_image | (samples ? 0U : dl_has_stencil);

@@ -3,6 +3,7 @@
 
 #include "rip/displaylist/blending.h"
 #include "rip/displaylist/finecells.h"
+#include "rip/displaylist/groups.h"
 #include "rip/displaylist/records.h"
 #include "rip/displaylist/stream.h"
 #include "rip/graphics/displaylist.h"
@@ -31,6 +32,8 @@ struct display_list_globals {
     uint32_t unnumbered = 0;
     size_t mark_pixel_bytes = 0; // This is what all lists keep in dl_store::mark_pixels.
     size_t ramp_bytes = 0;       // This is what the shadings keep in shading_record::ramp.
+    // Shadings share the colours that were last made with a function. While these exist, so does the function.
+    std::unordered_map<const function*, std::weak_ptr<class colour_ramp>> ramps;
     band_frame* band = nullptr;  // This is the loop of the page that is being rendered.
 
     struct cache_entry {
@@ -107,6 +110,7 @@ struct dl_store {
     using image_key = std::tuple<size_t, int32_t, size_t>;
     std::map<image_key, std::vector<dl_position>> last_samples;
     tr_open_spaces open_spaces; // They tell how named process colorants are recorded.
+    recorded_groups groups;
     page_blending blending;
     bool has_many_intents = false;
     ps_value first_intent; // of the colours

@@ -172,13 +172,14 @@ bool colour_ramp::is_smooth(const sample_maker& maker, int distance) {
         return false;
     if (std::exchange(smooth_distance, distance) == distance)
         return smooth;
+    constexpr int32_t most_levels = 4; // A jump of this many makes the middle differ from the average by two at most.
     const auto differ = [&](size_t apart) {
         const size_t values = samples.size() / static_cast<size_t>(maker.bytes),
                      shift = apart * static_cast<size_t>(maker.comps);
         int32_t most = 0;
         for (size_t i = shift; i < values; ++i)
             most = std::max(most, std::abs(maker.value(samples.data(), i) - maker.value(samples.data(), i - shift)));
-        return most > (maker.bytes == 2 ? 257 : 1);
+        return most > most_levels * (maker.bytes == 2 ? 257 : 1);
     };
     // The neighbours tell of stripes that repeat at this very distance.
     smooth = !differ(1) && !differ(static_cast<size_t>(std::clamp(distance, 1, last)));
@@ -191,14 +192,22 @@ rip_status shading_ramp(rip_context* ctx, const sample_maker& maker, float t0, f
     const shading_record& s = maker.shading;
     ramp = s.ramp;
     if (!ramp || !ramp->has(maker, count)) {
-        ramp = std::make_shared<colour_ramp>(maker, count);
+        ramp.reset();
         shading_forget_ramp(ctx, s);
+        // A page may have thousands of marks whose gradients only lie in different places.
+        const bool may_share = s.functions.size() == 1 && maker.has_unit_ranges;
+        std::weak_ptr<colour_ramp> none;
+        std::weak_ptr<colour_ramp>& known = may_share ? ctx->lists->ramps[s.functions.front().get()] : none;
+        ramp = known.lock();
+        if (!ramp || !ramp->has(maker, count) || !ramp->runs(t0, t1))
+            known = ramp = std::make_shared<colour_ramp>(maker, count);
     }
     RETURN_IF_FAILED(ramp->make(maker, t0, t1, from, to));
     size_t& kept = ctx->lists->ramp_bytes;
-    if (!s.ramp && ramp->is_kept() && kept + ramp->bytes() <= most_bytes) {
+    const size_t more = ramp.use_count() == 1 ? ramp->bytes() : 0;
+    if (!s.ramp && ramp->is_kept() && kept + more <= most_bytes) {
         s.ramp = ramp;
-        kept += ramp->bytes();
+        kept += more;
     }
     return rip_status::ok;
 }
@@ -831,7 +840,7 @@ public:
         RETURN_IF_FAILED(shading_ramp(ctx, maker, d.domain[0], d.domain[0] + d.domain[1], ramp_length(length), ramp));
         // The average of an output pixel is the colour of its middle if its samples hardly differ.
         const page_params* page = ctx->gs->page_device;
-        if (const int32_t side = page ? page->band_granule : 0; side > 1 && covers_all && !noise) {
+        if (const int32_t side = page ? page->band_granule : 0; side > 1 && covers_all) {
             const auto [ax, ay, bx, by] = std::array{inverse.a, inverse.b, inverse.c, inverse.d};
             const double to_corner =
                 0.5 * (side - 1) * std::max(std::hypot(ax + bx, ay + by), std::hypot(ax - bx, ay - by));
@@ -842,7 +851,7 @@ public:
         return rip_status::ok;
     }
 
-    int32_t noise = 0; // This is the most that dithering changes a sample by.
+    int32_t noise = 0; // This is the most that dithering changes a pixel by.
 
 private:
     rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
@@ -863,8 +872,9 @@ private:
             from = next;
         }
         if (noise)
-            blend_add_noise({to, to + static_cast<size_t>(width) * size}, maker.comps, maker.bytes * 8, visible.x0, y,
-                            noise);
+            // The noise of a cell's pixels would mostly cancel out.
+            blend_add_noise({to, to + static_cast<size_t>(width) * size}, maker.comps, maker.bytes * 8,
+                            visible.x0 / cell_width, y / cell_height, std::max(noise / cell_width, 1));
         return rip_status::ok;
     }
 

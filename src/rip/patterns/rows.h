@@ -67,6 +67,7 @@ public:
     // Makes the steps between `from` and `to`, which are parts of the ramp, unless they are there already.
     rip_status make(const sample_maker& maker, float t0, float t1, double from, double to);
     bool has(const sample_maker& maker, int count) const { return size == maker.size() && last == last_of(count); }
+    bool runs(float t0, float t1) const { return start == t0 && length == t1 - t0; }
     size_t bytes() const { return samples.size(); }
 
     // Returns the step for a part of the ramp, which runs from 0 to 1.
@@ -81,8 +82,8 @@ public:
 
     // Does the same for a ramp that keeps its steps: one that has no more than these.
     void copy(const int32_t* steps, int32_t count, uint8_t* to) const;
-    // Tells whether the colours of steps that lie so far apart always differ by at most one level of 8 bits. All steps
-    // must have been made.
+    // Tells whether the colours of steps that lie so far apart always differ by a few levels of 8 bits at most. All
+    // steps must have been made.
     bool is_smooth(const sample_maker& maker, int distance);
     static constexpr int most_kept = 8192;
     bool is_kept() const { return last < most_kept; }

@@ -398,9 +398,14 @@ rip_status shading_setup(rip_context* ctx, pattern_record* pattern, ps_dict* dic
 }
 
 void shading_forget_ramp(rip_context* ctx, const shading_record& s) {
-    if (s.ramp)
+    if (s.ramp.use_count() == 1)
         ctx->lists->ramp_bytes -= s.ramp->bytes();
     s.ramp.reset();
+    if (s.functions.empty())
+        return;
+    auto& ramps = ctx->lists->ramps;
+    if (const auto known = ramps.find(s.functions.front().get()); known != ramps.end() && known->second.expired())
+        ramps.erase(known);
 }
 
 void shading_free(rip_context* ctx, shading_record* s) {

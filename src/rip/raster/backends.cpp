@@ -9,7 +9,7 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstdio>
+#include <charconv>
 #include <cstring>
 #include <string_view>
 #include <vector>
@@ -30,16 +30,17 @@ struct memory_options {
 
 rip_status read_list(std::string_view text, std::vector<int>& items) {
     items.clear();
-    const std::string list(text);
-    for (const char* at = list.c_str();;) {
+    const char *at = text.data(), *const end = at + text.size();
+    for (;;) {
         int item = 0;
-        if (std::sscanf(at, "%d", &item) != 1)
+        const auto [rest, error] = std::from_chars(at, end, item);
+        // An address would otherwise pass for the number that it begins with.
+        if (error != std::errc() || (rest < end && *rest != ','))
             return rip_status::configurationerror;
         items.push_back(item);
-        at = std::strchr(at, ',');
-        if (!at)
+        if (rest == end)
             return rip_status::ok;
-        ++at;
+        at = rest + 1;
     }
 }
 
