@@ -131,40 +131,12 @@ rip_status colour_ramp::make_stretch(const sample_maker& maker, int32_t stretch,
     return rip_status::ok;
 }
 
-namespace {
-
-template<size_t Size>
-void copy_samples(const uint8_t* samples, const int32_t* numbers, int32_t count, uint8_t* __restrict to) {
-    for (int32_t i = 0; i < count; ++i, to += Size)
-        std::memcpy(to, samples + static_cast<size_t>(numbers[i]) * Size, Size);
-}
-
-// Writes the samples with these numbers, one after the other.
-void copy_samples(const std::vector<uint8_t>& samples, size_t size, const int32_t* numbers, int32_t count,
-                  uint8_t* to) {
-    switch (size) { // The compiler knows how to copy few bytes, if it is told how many.
-    case 1:
-        return copy_samples<1>(samples.data(), numbers, count, to);
-    case 2:
-        return copy_samples<2>(samples.data(), numbers, count, to);
-    case 3:
-        return copy_samples<3>(samples.data(), numbers, count, to);
-    case 4:
-        return copy_samples<4>(samples.data(), numbers, count, to);
-    case 6:
-        return copy_samples<6>(samples.data(), numbers, count, to);
-    case 8:
-        return copy_samples<8>(samples.data(), numbers, count, to);
-    default:
-        for (int32_t i = 0; i < count; ++i, to += size)
-            std::memcpy(to, samples.data() + static_cast<size_t>(numbers[i]) * size, size);
-    }
-}
-
-} // namespace
-
 void colour_ramp::copy(const int32_t* steps, int32_t count, uint8_t* to) const {
-    copy_samples(samples, size, steps, count, to);
+    with_pixel_size(size, [=, from = samples.data()](auto bytes) {
+        uint8_t* sample = to;
+        for (int32_t i = 0; i < count; ++i, sample += bytes)
+            std::memcpy(sample, from + static_cast<size_t>(steps[i]) * bytes, bytes);
+    });
 }
 
 bool colour_ramp::is_smooth(const sample_maker& maker, int distance) {
