@@ -479,22 +479,31 @@ TEST_F(BandPages, ShapedBlendsAreAsFineAsTheScreens) {
 }
 
 TEST_F(BandPages, DitheredBlendsDifferSlightlyAndAgreeInBands) {
+    struct output {
+        const char *type, *options;
+    };
+    constexpr output whole{"filepage", ""}, bands{"fileband", ";bandsize=1600"};
+    constexpr output smoothed{"filebandseparationaa", ";aafactor=4"},
+        smoothed_bands{"filebandseparationaa", ";aafactor=4;bandsize=9600"};
+    const std::string radial = "<< /PatternType 2 /Shading << /ShadingType 3 /ColorSpace /DeviceGray "
+                               "/Coords [70 90 0 70 90 60] /Extend [true true] /Function "
+                               "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.502] /C1 [0.51] >> >> >> "
+                               "matrix makepattern [/Pattern] setcolorspace setcolor 0 0 150 211 rectfill";
     const struct {
-        const char* program;
+        std::string program;
         int most;
+        output one, other;
     } cases[] = {
-        {"<808081> 3 /custom 1 0 [150 0 0 150 0 0] /linear ##_drunblend_##", 2},
-        {"<808081> 3 /custom 1 0 [150 0 0 150 0 0] /radial ##_drunblend_##", 4},
-        {"<< /PatternType 2 /Shading << /ShadingType 3 /ColorSpace /DeviceGray /Coords [70 90 0 70 90 60] "
-         "/Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [0.502] /C1 [0.51] >> >> >> "
-         "matrix makepattern [/Pattern] setcolorspace setcolor 0 0 150 211 rectfill",
-         4},
+        {"<808081> 3 /custom 1 0 [150 0 0 150 0 0] /linear ##_drunblend_##", 2, whole, bands},
+        {"<808081> 3 /custom 1 0 [150 0 0 150 0 0] /radial ##_drunblend_##", 4, whole, bands},
+        {radial, 4, whole, bands},
+        {radial, 1, smoothed, smoothed_bands},
     };
     for (const auto& c : cases) {
-        const auto drawn = [&](const char* type, const char* options, const std::string& dither) {
-            return page(type, options, "<< /DitherBlends " + dither + " >> setuserparams " + c.program);
+        const auto drawn = [&](const output& to, const std::string& dither) {
+            return page(to.type, to.options, "<< /DitherBlends " + dither + " >> setuserparams " + c.program);
         };
-        const Pixels smooth = drawn("filepage", "", "false"), noisy = drawn("filepage", "", "true");
+        const Pixels smooth = drawn(c.one, "false"), noisy = drawn(c.one, "true");
         ASSERT_EQ(noisy.size(), smooth.size());
         int darkest = 255;
         for (size_t i = 0; i < smooth.size(); ++i) {
@@ -502,7 +511,7 @@ TEST_F(BandPages, DitheredBlendsDifferSlightlyAndAgreeInBands) {
             darkest = std::min<int>(darkest, noisy[i]);
         }
         EXPECT_EQ(darkest, 0x80 - c.most) << c.program;
-        EXPECT_EQ(drawn("fileband", ";bandsize=1600", "true"), noisy) << c.program;
+        EXPECT_EQ(drawn(c.other, "true"), noisy) << c.program;
     }
 }
 
@@ -1275,6 +1284,7 @@ TEST_F(BandPages, PatchesWithEdgesBetweenPixelsHaveStraightEdges) {
 // those between two colours, and those of gradients that aren't extended.
 TEST_F(BandPages, GradientsOnAntiAliasedPages) {
     const auto radial = [](double x, double y) { return std::hypot(x, y) / 400; };
+    const auto disc = [](double x, double y) { return 1 - std::hypot(x - 60, y - 80) / 55; };
     const auto axial = [](double x, double y) { return (0.8 * x + 0.6 * y - 20) / 160; };
     const auto ramp = [](double part) { return std::clamp(part, 0.0, 1.0); };
     const auto jump = [](double part) { return part < 0.25125 ? 0.0 : 1.0; };
@@ -1282,6 +1292,7 @@ TEST_F(BandPages, GradientsOnAntiAliasedPages) {
                       jump_text = "<< /FunctionType 3 /Domain [0 1] /Bounds [0.25125] /Encode [0 0 1 1] /Functions [" +
                                   ramp_text + " " + ramp_text + "] >>",
                       radial_text = "/ShadingType 3 /Coords [0 0 0 0 0 400] ",
+                      disc_text = "/ShadingType 3 /Coords [60 80 55 60 80 0] ",
                       axial_text = "/ShadingType 2 /Coords [16 12 144 108] ";
     const struct {
         std::string shading, function;
@@ -1291,7 +1302,7 @@ TEST_F(BandPages, GradientsOnAntiAliasedPages) {
     } cases[] = {
         {radial_text, ramp_text, radial, ramp, true}, {radial_text, jump_text, radial, jump, true},
         {axial_text, ramp_text, axial, ramp, true},   {axial_text, ramp_text, axial, ramp, false},
-        {axial_text, jump_text, axial, jump, true},
+        {axial_text, jump_text, axial, jump, true},   {disc_text, ramp_text, disc, ramp, false},
     };
     for (const auto& c : cases)
         for (const char* options : {";aafactor=4", ";aafactor=4;bandsize=9600"}) {

@@ -341,6 +341,18 @@ TEST_F(PdfPages, formsInheritFromTheirCaller) {
 }
 
 // Neither may hold any by the standard, but such files exist.
+// Forms whose marks lie well within their boxes are drawn without a clip.
+TEST_F(PdfPages, theBoxOfAFormCutsWhateverReachesBeyondIt) {
+    const std::string box = "5 2 5 6", marks[] = {"6 3 3 4 re f",      "6 3 5 4 re f",     "2 w 6 3 3 4 re S",
+                                                  "0 w 7 5 m 9 9 l S", "0 w 5 2 5 6 re S", "6 1.9 3 3 re f"};
+    for (const std::string& mark : marks)
+        for (const std::string place : {"1 0 0 1 0 0 cm ", ".3 0 0 .3 20 1 cm ", ".7 .7 -.7 .7 30 -2 cm "}) {
+            const std::string cut = "q " + place + box + " re W n " + mark + " Q";
+            const Objects form = {stream("/Subtype /Form /BBox [5 2 10 8]", mark)};
+            EXPECT_TRUE(render(onePage(place + "/A Do", form)) == render(onePage(cut, {}))) << place << mark;
+        }
+}
+
 TEST_F(PdfPages, imagesInWhatTakesOneColourCostNothingElse) {
     const std::string red = image(1, 1, rgb, "FF0000");
     check({{"a pattern", "/Tinted cs 1 /A scn" + cells(0, 4), {tiles("10 0 0 10 0 0 cm /B Do", 2), red}, "B.B....."}});
@@ -726,6 +738,21 @@ TEST_F(PdfPages, groupsInTurnedCellsAreTheSameInAllBands) {
                                      cell("4", "", "0 0 4 3 re f"), "<< /ca 0.5 >>"});
     const std::vector<uint8_t> whole = renderDirectly(objects);
     EXPECT_GT(std::ranges::count(whole, 127), 1000);
+    EXPECT_TRUE(renderDirectly(objects, "", "fileband;bandsize=2000") == whole);
+}
+
+// Each band leaves out the groups without marks in it, and the masks through which it shows nothing.
+TEST_F(PdfPages, groupsAndMasksOfOtherBandsLeaveNoTrace) {
+    const Objects objects =
+        onePage("/A gs 1 0 0 rg 0 0 10 4 re f /B Do 0 6 10 4 re f " // a group with an opacity of its own, between marks
+                "/C gs 10 0 20 3 re f 10 7 20 3 re f "              // one mask for the lowest and the highest rows
+                "/D gs /E Do /A gs 0 0 1 rg 20 4 60 2 re f",        // a mask around a group, with another one in it
+                {"<< /ca 0.5 >>", group("/F gs 0 g 0 4 10 2 re f", "/I true"), maskOf(12), maskOf(13),
+                 group("0 1 0 rg 30 1 20 2 re f /C gs 30 8 20 2 re f", "/K true"), "<< /ca 0.2 >>",
+                 group("1 g 10 0 10 10 re f 0.5 g 20 0 30 10 re f", "/CS /DeviceGray"),
+                 group("/C gs 1 g 30 0 50 10 re f", "/CS /DeviceGray")});
+    const std::vector<uint8_t> whole = renderDirectly(objects, "", "filepage");
+    EXPECT_GT(std::set(whole.begin(), whole.end()).size(), 4U);
     EXPECT_TRUE(renderDirectly(objects, "", "fileband;bandsize=2000") == whole);
 }
 

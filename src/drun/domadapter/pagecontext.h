@@ -126,6 +126,7 @@ struct CPageContext : rip::dom_globals {
         // The values tell whether a pattern's cell has transparency of its own, a masked image, or patterns.
         std::map<shared_ptr<IDOMNode>, bool> translucentCells, cellsWithMaskedImages, cellsWithPatterns;
         std::map<const IDOMNode*, bool> groupsWithOtherInks; // than those of their own space
+        std::unordered_map<const IDOMForm*, Rect> symbols;   // See CUserSpace::isLooseBox.
     };
     CFindings findings;
 };

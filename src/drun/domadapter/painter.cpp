@@ -243,6 +243,10 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
         reportMissing("a form that places itself");
         co_return;
     }
+    Rect placed = bounds;
+    transformRectBounds(concat(form->getMatrix(), instance.getRenderTransform()), placed);
+    if (m_space.isOutsideClip(placed))
+        co_return;
     const shared_ptr<IDOMBrush> mask = instance.getOpacityMask();
     const CPlace outer = m_space.enter(instance.getRenderTransform(), nullptr);
     const bool composited =
@@ -255,7 +259,10 @@ CPaintTask CPainter::paintFormInstance(IDOMFormInstance& instance) {
             m_compositing.beginGroup({});
             m_around.isInTranslucentGroup = true;
         }
-        const CPlace inner = m_space.enter(form->getMatrix(), IDOMPathGeometry::createFromRect(m_page.factory, bounds));
+        shared_ptr<IDOMPathGeometry> box;
+        if (!m_space.isLooseBox(*form, bounds))
+            box = IDOMPathGeometry::createFromRect(m_page.factory, bounds);
+        const CPlace inner = m_space.enter(form->getMatrix(), box);
         if (!m_space.clipIsEmpty())
             co_await paintNodes(form->firstChild());
         co_await m_space.leave(inner);

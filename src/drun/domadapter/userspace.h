@@ -50,6 +50,8 @@ public:
     void clipTo(const Rect& area);                 // The area is in device space.
     bool clipChanges(const rip_path& path) const;  // False if clipping with the path would leave the clip as it is.
     bool clipIsEmpty() const;
+    // True if the form has few marks, which all lie well within its box.
+    bool isLooseBox(const IDOMForm& form, const Rect& box) const;
     Rect clipBounds() const;                      // The answer is in user space.
     bool isOutsideClip(const Rect& bounds) const; // The bounds are in user space.
     bool isBesidePaper(const Rect& bounds) const; // This is for fills and clips, in user space.

@@ -154,6 +154,10 @@ rip_status list_control(rip_context* ctx, const control_request& request, dev_no
         if (pattern->dictionary)
             s.keep(pattern->dictionary);
     }
+    if (request.code == control::transparency_params) { // The next mark writes them, if it needs others than the last.
+        s.groups.follow(request);
+        return rip_status::ok;
+    }
     if (use == list_use::record_colour)
         s.colour_due = true;
     return dl_record_control(ctx, list, request);

@@ -156,22 +156,26 @@ rip_status dl_player::run() {
 }
 
 bool dl_player::is_hidden(const dl_mark* mark) {
-    if (!skips_masks)
-        return false;
     const auto* record = mark->kind == dl_record::control ? static_cast<const dl_control*>(mark) : nullptr;
-    if (record && record->request.code == control::black_point_mode)
-        return false; // It is recorded only where it changes, and holds for the marks behind the mask, too.
-    if (record && tr_begins_mask(record->with_record())) {
-        ++groups_in_mask;
+    if (!record)
+        return skipped_groups > 0;
+    if (record->request.code == control::black_point_mode)
+        return false; // It is recorded only where it changes, and holds for the marks behind the group, too.
+    if (record->request.code == control::group_begin && (skipped_groups || leaves_out(*record))) {
+        ++skipped_groups;
         return true;
     }
-    if (!groups_in_mask)
+    if (!skipped_groups)
         return false;
-    if (record && record->request.code == control::group_begin)
-        ++groups_in_mask;
-    if (record && record->request.code == control::group_end)
-        --groups_in_mask;
+    if (record->request.code == control::group_end)
+        --skipped_groups;
     return true;
+}
+
+bool dl_player::leaves_out(const dl_control& group) const {
+    if (skips_masks && tr_begins_mask(group.with_record()))
+        return true;
+    return culls && !store.groups.rows_that_need(group.group).meet(int64_t{y0} - dy, int64_t{y1} - dy);
 }
 
 // ----- items
@@ -225,6 +229,10 @@ rip_status dl_player::apply(dl_item item, dl_position at) {
         gs_free(ctx, std::exchange(gs->params, params));
         gs->params_serial = params->serial;
         return rip_status::ok;
+    }
+    case item_transparency: {
+        const tr_params params = static_cast<const dl_transparency*>(head)->params;
+        return dev_ask<control::transparency_params>(ctx, params, node);
     }
     case item_colour:
         return apply_colour(static_cast<const dl_colour*>(head));
@@ -416,14 +424,8 @@ rip_status dl_player::apply_tile_clip(dl_position at) {
 
 colour_record dl_colour_of(const dl_colour* record) {
     colour_record c = record->colour;
-    if (c.flags & cspace_devicen && c.dn_count) {
-        auto* block = reinterpret_cast<uint8_t*>(const_cast<dl_colour*>(record) + 1);
-        const size_t n = c.dn_count;
-        c.dn_names = reinterpret_cast<ps_value*>(block);
-        c.dn_tints = reinterpret_cast<float*>(block + n * 8);
-        c.dn_levels = reinterpret_cast<uint16_t*>(block + n * 12);
-        c.dn_levels_out = c.dn_levels + n;
-    }
+    if (c.flags & cspace_devicen && c.dn_count)
+        colour_place_devicen(c, const_cast<dl_colour*>(record) + 1);
     return c;
 }
 
@@ -436,7 +438,7 @@ rip_status dl_player::apply_colour(const dl_colour* record) {
     if (c.is_pattern())
         std::memcpy(&ctx->graphics->pattern_base,
                     reinterpret_cast<const uint8_t*>(record + 1) +
-                        (c.flags & cspace_devicen ? size_t{c.dn_count} * 16 : 0),
+                        (c.flags & cspace_devicen ? c.dn_count * devicen_colorant_bytes : 0),
                     sizeof(rip_matrix));
     if (const rip_status status = colour_copy(ctx, gs->colour, true, c); status != rip_status::ok)
         return status;

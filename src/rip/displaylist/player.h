@@ -81,6 +81,7 @@ private:
     rip_status play_control(const dl_mark* mark);
     void follow_groups(control request);
     bool is_hidden(const dl_mark* mark);
+    bool leaves_out(const dl_control& group) const;
 
     dl_store& store;
     uint32_t block = 0, offset = 0;
@@ -116,9 +117,8 @@ private:
     };
     std::vector<group_clip> group_clips;
 
-    // Nothing on a page that isn't composited uses a soft mask, so what it holds isn't drawn.
-    bool skips_masks;
-    int32_t groups_in_mask = 0; // This many groups are open there, with the mask itself.
+    bool skips_masks;           // Nothing on a page that isn't composited uses a soft mask.
+    int32_t skipped_groups = 0; // This many open groups aren't drawn.
 
     int32_t layer = -1;       // The last mark belongs to this layer,
     dl_position layer_colour; // which has this colour.

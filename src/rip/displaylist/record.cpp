@@ -12,6 +12,7 @@
 #include <cmath>
 #include <cstring>
 #include <functional>
+#include <span>
 #include <string_view>
 #include <utility>
 
@@ -25,12 +26,16 @@ constexpr uint32_t fill_flags = paint_overprint | paint_overprint_mode;
 
 // ----- records
 
+// Returns zeroed bytes.
 uint8_t* piece(dl_store& s, size_t size, dl_position& at, rip_status* error) {
-    if (!s.records.starts_block(size))
-        return s.records.append(s.ctx, size, at, error);
-    uint8_t* bytes = s.records.append(s.ctx, sizeof(dl_items) + size, at, error);
+    const bool starts_block = s.records.starts_block(size);
+    const size_t all = starts_block ? sizeof(dl_items) + size : size;
+    uint8_t* bytes = s.records.append(s.ctx, all, at, error);
     if (!bytes)
         return nullptr;
+    std::memset(bytes, 0, all);
+    if (!starts_block)
+        return bytes;
     auto* items = reinterpret_cast<dl_items*>(bytes);
     items->kind = dl_record::items;
     items->size = sizeof(dl_items);
@@ -67,21 +72,16 @@ Record* put(dl_store& s, dl_record kind, size_t more, rip_status* error, dl_posi
     return record;
 }
 
-struct rows {
-    int32_t y0, y1;
-};
-constexpr rows all_rows{INT32_MIN, INT32_MAX};
-
 int32_t whole(float v) {
     constexpr float limit = 1e9F;
     return static_cast<int32_t>(v > -limit ? std::min(v, limit) : -limit); // also of what isn't a number
 }
 // Rounding and the rules for thin shapes can add a row on each side.
-rows rows_of(const device_box& box, float margin) {
+dl_rows rows_of(const device_box& box, float margin) {
     return {whole(std::floor(box.y0 - margin)) - 2, whole(std::ceil(box.y1 + margin)) + 2};
 }
 
-void reaches(dl_store& s, dl_mark* mark, rows r, bool always = false) {
+void reaches(dl_store& s, dl_mark* mark, dl_rows r, bool always = false) {
     mark->y0 = r.y0;
     mark->y1 = r.y1;
     dl_store::extent& e = s.extents.back();
@@ -89,6 +89,8 @@ void reaches(dl_store& s, dl_mark* mark, rows r, bool always = false) {
     e.y1 = std::max(e.y1, r.y1);
     e.always |= always;
     ++s.marks;
+    if (mark->kind != dl_record::control && mark->kind != dl_record::marker)
+        s.groups.add_mark(r);
 }
 
 // What is transparent or blended inside a pattern's cells is so where they are painted. Returns those of the flags that
@@ -156,7 +158,7 @@ void grow_box(rip_context* ctx, display_list* list, device_box box, float margin
     if (s.is_page && is_seen && s.open_spaces.composites_page())
         is_blended |= shown & dl_has_overprint ||
                       !s.blending.covers(ctx->gs->page_device->device_box, box, colour, ctx->gs->overprint());
-    if (const rows r = rows_of(box, 0); is_blended)
+    if (const dl_rows r = rows_of(box, 0); is_blended)
         s.blending.add(r.y0, r.y1);
     if (box.x0 > box.x1 || box.y0 > box.y1)
         return;
@@ -290,6 +292,22 @@ rip_status need_clip(dl_store& s) {
     return rip_status::ok;
 }
 
+rip_status need_transparency(dl_store& s) {
+    const tr_params* const params = s.is_page ? s.groups.missing_params() : nullptr;
+    if (!params)
+        return rip_status::ok;
+    rip_status error = rip_status::ok;
+    dl_position at;
+    auto* record = put<dl_transparency>(s, dl_record::item, 0, &error, &at);
+    if (!record)
+        return error;
+    record->code = item_transparency;
+    record->params = *params;
+    s.items[item_transparency] = at;
+    s.groups.put_params();
+    return rip_status::ok;
+}
+
 // ----- colours
 
 // Devices behind the list work on device colours. Only those for DeviceN, and for simulated spot colours, look at the
@@ -315,7 +333,7 @@ rip_status kept_space(dl_store& s, colour_record& c) {
 }
 
 size_t devicen_bytes(const colour_record& c) {
-    return c.flags & cspace_devicen && c.dn_names ? size_t{c.dn_count} * 16 : 0;
+    return c.flags & cspace_devicen && c.dn_names ? c.dn_count * devicen_colorant_bytes : 0;
 }
 size_t behind_colour(const colour_record& c) { return devicen_bytes(c) + (c.is_pattern() ? sizeof(rip_matrix) : 0); }
 
@@ -333,17 +351,14 @@ void keep_special_space(rip_context* ctx, shading_record& shading) {
 // A copy that may lie in the list: `c` without what is the program's, and the DeviceN block behind it.
 void put_colour(dl_store& s, dl_colour* record, const colour_record& c, const colour_record& original) {
     record->colour = c;
-    const size_t n = c.dn_count, size = devicen_bytes(original);
-    auto* block = reinterpret_cast<uint8_t*>(record + 1);
+    const size_t size = devicen_bytes(original);
     if (original.is_pattern())
-        std::memcpy(block + size, &s.ctx->graphics->pattern_base, sizeof(rip_matrix));
+        std::memcpy(reinterpret_cast<uint8_t*>(record + 1) + size, &s.ctx->graphics->pattern_base, sizeof(rip_matrix));
     if (size) {
-        std::memcpy(block, original.dn_names, n * 8);
-        std::memcpy(block + n * 8, original.dn_tints, n * 4);
-        std::memcpy(block + n * 12, original.dn_levels, n * 2);
-        std::memcpy(block + n * 14, original.dn_levels_out, n * 2);
-        for (size_t i = 0; i < n; ++i)
-            s.keep(original.dn_names[i]);
+        colour_place_devicen(record->colour, record + 1);
+        colour_copy_devicen(record->colour, original);
+        for (const ps_value name : std::span(original.dn_names, original.dn_count))
+            s.keep(name);
     }
     record->colour.dn_names = nullptr;
     record->colour.dn_tints = nullptr;
@@ -424,6 +439,8 @@ rip_status need_state(dl_store& s, display_list* list, bool stroked, bool shows_
         status = need_screens(s);
     if (status == rip_status::ok)
         status = need_clip(s);
+    if (status == rip_status::ok)
+        status = need_transparency(s);
     if (shows_colour)
         list->flags |= flags_of_cells(s.ctx->gs->colour, dl_has_blending);
     return status == rip_status::ok ? need_colour(s) : status;
@@ -501,7 +518,7 @@ rip_status dl_record_paint(rip_context* ctx, display_list* list, dl_paint paint)
         return error;
     mark->code = paint;
     mark->bits = static_cast<uint16_t>(path ? s.rule : shape->rule);
-    reaches(s, mark, erases ? all_rows : rows_of(box, margin_y));
+    reaches(s, mark, erases ? dl_all_rows : rows_of(box, margin_y));
     list->flags |= stroked ? dl_has_stroke : dl_has_fill;
     if (erases)
         dl_box_reset(list);
@@ -588,7 +605,7 @@ rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* ot
     device_box box = other->box;
     box = {box.x0 + dx, box.x1 + dx, box.y0 + dy, box.y1 + dy};
     const bool always = other->flags & dl_has_controls;
-    reaches(s, mark, always ? all_rows : rows_of(box, 0), always);
+    reaches(s, mark, always ? dl_all_rows : rows_of(box, 0), always);
     if (box.x0 <= box.x1)
         grow_box(ctx, list, box, 0, 0, other->flags & (dl_has_transparency | dl_has_overprint));
     list->flags |= other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_fill | dl_has_image | dl_has_controls |
@@ -624,9 +641,11 @@ rip_status dl_record_control(rip_context*, display_list* list, const control_req
     if (!mark)
         return error;
     mark->request = request;
+    mark->group = s.groups.next_number();
     if (request.size)
         std::memcpy(mark + 1, request.data, static_cast<size_t>(request.size));
-    reaches(s, mark, all_rows, true);
+    s.groups.follow(request);
+    reaches(s, mark, dl_all_rows, true);
     list->flags |= dl_has_controls;
     return rip_status::ok;
 }
@@ -637,7 +656,7 @@ rip_status dl_record_marker(rip_context*, display_list* list, int64_t value) {
     if (!mark)
         return error;
     mark->value = value;
-    reaches(*list->store, mark, all_rows, true);
+    reaches(*list->store, mark, dl_all_rows, true);
     return rip_status::ok;
 }
 
@@ -712,6 +731,8 @@ rip_status write_tiles(rip_context* ctx, dl_stream& stream, image_recording& r) 
             return error;
         r.samples.groups.push_back(at);
         const size_t first = t * side, columns = std::min(side, width - first);
+        if (columns < side)
+            std::memset(tile, 0, tile_bytes);
         for (size_t row = 0; row < side; ++row) {
             const uint8_t* from = r.tile_rows.data() + row * r.samples.row_bytes + first * pixel;
             uint8_t* to = tile + row * pixel;
@@ -761,6 +782,8 @@ rip_status put_mask(rip_context* ctx, dl_stream& stream, row_groups& g, const ui
         return error;
     if (row)
         std::memcpy(to, row, g.row_bytes);
+    else
+        std::memset(to, 0, g.row_bytes);
     return rip_status::ok;
 }
 
@@ -769,6 +792,80 @@ rip_status put_mask(rip_context* ctx, dl_stream& stream, row_groups& g, const ui
 bool is_nearly_all_missing(const row_groups& g) {
     constexpr uint64_t large = 16 << 20;
     return int64_t{g.written} * 1000 < g.rows && static_cast<uint64_t>(g.rows) * g.row_bytes > large;
+}
+
+// Copies the colour, whose own record doesn't last as long as the image's data.
+rip_status keep_colour(dl_store& s, image_recording& r, const colour_record& colour) {
+    r.colour_copy = colour;
+    RETURN_IF_FAILED(kept_space(s, r.colour_copy));
+    if (const size_t size = devicen_bytes(colour)) {
+        r.dn_block.resize(size / sizeof r.dn_block[0]);
+        colour_place_devicen(r.colour_copy, r.dn_block.data());
+        colour_copy_devicen(r.colour_copy, colour);
+    }
+    s.keep(colour.colorant);
+    return rip_status::ok;
+}
+
+// Data may end early. Then a plain image ends there, too, and a masked one goes on with a mask that paints nothing.
+rip_status put_missing_rows(rip_context* ctx, dl_store& s, image_recording& r) {
+    while (r.samples.written < r.samples.rows)
+        RETURN_IF_FAILED(put_samples(ctx, s.samples, r, nullptr));
+    while (r.mask.written < r.mask.rows)
+        RETURN_IF_FAILED(put_mask(ctx, s.mask_samples, r.mask, nullptr));
+    return rip_status::ok;
+}
+
+// Writes the image itself, when its rows have been written.
+rip_status put_image(dl_store& s, const image_recording& r) {
+    const colour_record* colour = r.image.colour ? &r.colour_copy : nullptr;
+    const auto padded = [](size_t n) { return (n + 7) & ~size_t{7}; };
+    const size_t groups = r.samples.groups.size(), mask_groups = r.mask.groups.size();
+    const size_t decode = padded(r.decode.size() * sizeof(float)), keys = padded(r.keys.size() * sizeof(uint32_t));
+    const size_t colour_size = colour ? padded(sizeof(dl_colour) + behind_colour(*colour)) : 0;
+    rip_status error = rip_status::ok;
+    auto* mark = put<dl_image>(
+        s, dl_record::image,
+        (groups + mask_groups) * sizeof(dl_position) + decode + keys + colour_size + r.outline.size(), &error);
+    if (!mark)
+        return error;
+    mark->image = r.image;
+    image_record& image = mark->image;
+    image.decode = nullptr;
+    image.outline = nullptr;
+    image.key_low = image.key_range = nullptr;
+    image.shading = nullptr;
+    image.colour = nullptr;
+    image.row_data = image.mask_row_data = nullptr;
+    image.skip_data = false;
+    mark->group_rows = r.samples.group_rows;
+    mark->mask_group_rows = r.mask.group_rows;
+    mark->groups = static_cast<uint32_t>(groups);
+    mark->mask_groups = static_cast<uint32_t>(mask_groups);
+    mark->decode_count = static_cast<uint32_t>(r.decode.size());
+    mark->key_count = static_cast<uint32_t>(r.keys.size());
+    mark->has_colour = colour != nullptr;
+    mark->tiled = r.tiled;
+
+    auto* bytes = reinterpret_cast<uint8_t*>(mark + 1);
+    const auto copy = [&bytes](const void* from, size_t size, size_t room) {
+        if (size)
+            std::memcpy(bytes, from, size);
+        bytes += room;
+    };
+    copy(r.samples.groups.data(), groups * sizeof(dl_position), groups * sizeof(dl_position));
+    copy(r.mask.groups.data(), mask_groups * sizeof(dl_position), mask_groups * sizeof(dl_position));
+    copy(r.decode.data(), r.decode.size() * sizeof(float), decode);
+    copy(r.keys.data(), r.keys.size() * sizeof(uint32_t), keys);
+    if (colour) {
+        auto* record = reinterpret_cast<dl_colour*>(bytes);
+        record->size = static_cast<uint32_t>(colour_size);
+        put_colour(s, record, *colour, *colour);
+        bytes += colour_size;
+    }
+    copy(r.outline.data(), r.outline.size(), r.outline.size());
+    reaches(s, mark, {r.y0, r.y1});
+    return rip_status::ok;
 }
 
 } // namespace
@@ -822,26 +919,8 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     if (r->tiled)
         r->tile_rows.resize(tile_side * r->samples.row_bytes);
 
-    if (image->colour) {
-        r->colour_copy = *image->colour;
-        if (const rip_status status = kept_space(s, r->colour_copy); status != rip_status::ok)
-            return status;
-        const colour_record& c = *image->colour;
-        if (const size_t size = devicen_bytes(c)) {
-            r->dn_block.resize(size / 8);
-            auto* block = reinterpret_cast<uint8_t*>(r->dn_block.data());
-            const size_t n = c.dn_count;
-            std::memcpy(block, c.dn_names, n * 8);
-            std::memcpy(block + n * 8, c.dn_tints, n * 4);
-            std::memcpy(block + n * 12, c.dn_levels, n * 2);
-            std::memcpy(block + n * 14, c.dn_levels_out, n * 2);
-            r->colour_copy.dn_names = r->dn_block.data();
-            r->colour_copy.dn_tints = reinterpret_cast<float*>(block + n * 8);
-            r->colour_copy.dn_levels = reinterpret_cast<uint16_t*>(block + n * 12);
-            r->colour_copy.dn_levels_out = r->colour_copy.dn_levels + n;
-        }
-        s.keep(c.colorant);
-    }
+    if (image->colour)
+        RETURN_IF_FAILED(keep_colour(s, *r, *image->colour));
     const auto comps = static_cast<size_t>(image->ncomps);
     if (image->decode)
         r->decode.assign(image->decode, image->decode + 2 * (comps + (mask_height ? 1 : 0)));
@@ -856,7 +935,7 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
         r->outline.resize((layout.bytes + 7) & ~size_t{7});
         put_path(r->outline.data(), image->outline, layout);
     }
-    const rows reached = rows_of(box, 0);
+    const dl_rows reached = rows_of(box, 0);
     r->y0 = reached.y0;
     r->y1 = reached.y1;
     list->flags |= dl_has_image | (samples ? 0U : dl_has_stencil);
@@ -906,67 +985,13 @@ rip_status dl_record_image_end(rip_context* ctx, display_list* list) {
     }
     if (is_nearly_all_missing(r->samples) || is_nearly_all_missing(r->mask))
         return rip_status::ok;
-    while (r->samples.written < r->samples.rows)
-        if (const rip_status status = put_samples(ctx, s.samples, *r, nullptr); status != rip_status::ok)
-            return status;
-    while (r->mask.written < r->mask.rows)
-        if (const rip_status status = put_mask(ctx, s.mask_samples, r->mask, nullptr); status != rip_status::ok)
-            return status;
+    RETURN_IF_FAILED(put_missing_rows(ctx, s, *r));
 
     if (!r->samples.twin.empty())
         r->samples.groups = std::move(r->samples.twin);
     else if (r->first_row && r->samples.rows == height_begun)
         s.last_samples[{r->samples.row_bytes, r->samples.rows, *r->first_row}] = r->samples.groups;
-    const colour_record* colour = r->image.colour ? &r->colour_copy : nullptr;
-    const auto padded = [](size_t n) { return (n + 7) & ~size_t{7}; };
-    const size_t groups = r->samples.groups.size(), mask_groups = r->mask.groups.size();
-    const size_t decode = padded(r->decode.size() * sizeof(float)), keys = padded(r->keys.size() * sizeof(uint32_t));
-    const size_t colour_size = colour ? padded(sizeof(dl_colour) + behind_colour(*colour)) : 0;
-    rip_status error = rip_status::ok;
-    auto* mark = put<dl_image>(
-        s, dl_record::image,
-        (groups + mask_groups) * sizeof(dl_position) + decode + keys + colour_size + r->outline.size(), &error);
-    if (!mark)
-        return error;
-    mark->image = r->image;
-    image_record& image = mark->image;
-    image.decode = nullptr;
-    image.outline = nullptr;
-    image.key_low = image.key_range = nullptr;
-    image.shading = nullptr;
-    image.colour = nullptr;
-
-    image.row_data = image.mask_row_data = nullptr;
-
-    image.skip_data = false;
-    mark->group_rows = r->samples.group_rows;
-    mark->mask_group_rows = r->mask.group_rows;
-    mark->groups = static_cast<uint32_t>(groups);
-    mark->mask_groups = static_cast<uint32_t>(mask_groups);
-    mark->decode_count = static_cast<uint32_t>(r->decode.size());
-    mark->key_count = static_cast<uint32_t>(r->keys.size());
-    mark->has_colour = colour != nullptr;
-    mark->tiled = r->tiled;
-
-    auto* bytes = reinterpret_cast<uint8_t*>(mark + 1);
-    const auto copy = [&bytes](const void* from, size_t size, size_t room) {
-        if (size)
-            std::memcpy(bytes, from, size);
-        bytes += room;
-    };
-    copy(r->samples.groups.data(), groups * sizeof(dl_position), groups * sizeof(dl_position));
-    copy(r->mask.groups.data(), mask_groups * sizeof(dl_position), mask_groups * sizeof(dl_position));
-    copy(r->decode.data(), r->decode.size() * sizeof(float), decode);
-    copy(r->keys.data(), r->keys.size() * sizeof(uint32_t), keys);
-    if (colour) {
-        auto* record = reinterpret_cast<dl_colour*>(bytes);
-        record->size = static_cast<uint32_t>(colour_size);
-        put_colour(s, record, *colour, *colour);
-        bytes += colour_size;
-    }
-    copy(r->outline.data(), r->outline.size(), r->outline.size());
-    reaches(s, mark, {r->y0, r->y1});
-    return rip_status::ok;
+    return put_image(s, *r);
 }
 
 } // namespace rip

@@ -10,6 +10,7 @@
 #include "rip/graphics/colour.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/image.h"
+#include "rip/graphics/transparency.h"
 
 #include <cstdint>
 
@@ -22,6 +23,7 @@ enum dl_item : uint8_t {
     item_transfer,
     item_params,
     item_clip,
+    item_transparency, // Only the list of a page has it. Others have control requests.
     item_colour,
     item_count,
 };
@@ -74,6 +76,9 @@ using dl_params = dl_object<param_cache>; // tables sampled from functions
 struct dl_clip : dl_head {
     bool is_region; // True if a region follows, false if a path does.
 };
+struct dl_transparency : dl_head {
+    tr_params params;
+};
 struct dl_colour : dl_head {
     ps_value intent;
     // The DeviceN arrays follow the record. For a pattern, the matrix that it is relative to comes after them.
@@ -97,6 +102,7 @@ struct dl_blend : dl_mark {
 };
 struct dl_control : dl_mark {
     control_request request; // Its record follows, if it has a size.
+    uint32_t group;          // For group_begin, this is its number in dl_store::groups.
 
     control_request with_record() const {
         return {request.code, request.size ? const_cast<dl_control*>(this) + 1 : request.data, request.size};

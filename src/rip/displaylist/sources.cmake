@@ -6,6 +6,7 @@ rip_folder(displaylist
     finesamples.cpp
     formlist.cpp
     forms.cpp
+    groups.cpp
     imageplayer.cpp
     pagelist.cpp
     player.cpp

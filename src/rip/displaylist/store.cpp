@@ -71,6 +71,7 @@ void dl_store::clear(bool all) {
     image.reset();
     open_spaces = {};
     covered.clear();
+    groups = {};
     blending.clear();
     has_many_intents = false;
     first_intent = {};

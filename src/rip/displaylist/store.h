@@ -3,6 +3,7 @@
 
 #include "rip/displaylist/blending.h"
 #include "rip/displaylist/finecells.h"
+#include "rip/displaylist/groups.h"
 #include "rip/displaylist/records.h"
 #include "rip/displaylist/stream.h"
 #include "rip/graphics/displaylist.h"
@@ -109,6 +110,7 @@ struct dl_store {
     using image_key = std::tuple<size_t, int32_t, size_t>;
     std::map<image_key, std::vector<dl_position>> last_samples;
     tr_open_spaces open_spaces; // They tell how named process colorants are recorded.
+    recorded_groups groups;
     page_blending blending;
     bool has_many_intents = false;
     ps_value first_intent; // of the colours

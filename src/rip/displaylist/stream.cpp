@@ -79,7 +79,6 @@ uint8_t* dl_stream::append(rip_context* ctx, size_t size, dl_position& at, rip_s
     at = {static_cast<uint32_t>(blocks.size() - 1), static_cast<uint32_t>(last.used)};
     uint8_t* bytes = last.memory + last.used;
     last.used += size;
-    std::memset(bytes, 0, size);
     return bytes;
 }
 

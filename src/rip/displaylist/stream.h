@@ -52,8 +52,8 @@ public:
     dl_stream(const dl_stream&) = delete;
     dl_stream& operator=(const dl_stream&) = delete;
 
-    // Appends `size` zeroed bytes in one piece, aligned to 8. The caller fills them before the next call. On failure it
-    // returns null and sets *error.
+    // Appends `size` bytes in one piece, aligned to 8, for the caller to fill before the next call. On failure it returns
+    // null and sets *error.
     uint8_t* append(rip_context* ctx, size_t size, dl_position& at, rip_status* error);
     // True if the next piece will be the first of its block.
     bool starts_block(size_t size) const { return !has_room(size) || blocks.back().used == 0; }

@@ -166,10 +166,16 @@ template<class Use> void with_pixel_size(size_t bytes, Use&& use) {
     switch (bytes) {
     case 1:
         return use(std::integral_constant<size_t, 1>());
+    case 2:
+        return use(std::integral_constant<size_t, 2>());
     case 3:
         return use(std::integral_constant<size_t, 3>());
     case 4:
         return use(std::integral_constant<size_t, 4>());
+    case 6:
+        return use(std::integral_constant<size_t, 6>());
+    case 8:
+        return use(std::integral_constant<size_t, 8>());
     default:
         return use(bytes);
     }

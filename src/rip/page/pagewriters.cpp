@@ -112,14 +112,20 @@ int64_t row_cost(std::vector<plane_plan> planes, int64_t width) { return place_r
 
 // The rows that are painted at a time. They should stay in the processor's cache; but each strip plays the list again,
 // so a long list gets higher ones.
-int64_t strip_rows(const display_list& list, int64_t row_bytes) {
+int64_t strip_rows(const display_list& list, int64_t row_bytes, int64_t height) {
     constexpr int64_t strip_bytes = 1 << 20, least_rows = 16, list_bytes_per_row = 64 << 10;
     constexpr int64_t group_factor = 4; // each open group has deep planes of the strip's size
     const bool composited = dl_is_composited(list);
     const int64_t bytes = composited ? strip_bytes / group_factor : strip_bytes;
+    // Blocks whose marks lie in a few rows are read for few strips. But the lower those are, the more marks lie in two.
+    constexpr int64_t least_share = 4;
+    const dl_store& s = *list.store;
     int64_t list_bytes = 0;
-    for (uint32_t block = 0; block < list.store->records.block_count(); ++block)
-        list_bytes += static_cast<int64_t>(list.store->records.block_bytes(block));
+    for (uint32_t block = 0; block < s.records.block_count(); ++block) {
+        const dl_store::extent& reach = s.extents[block];
+        const bool is_low = !reach.always && (int64_t{reach.y1} - reach.y0) * least_share < height;
+        list_bytes += static_cast<int64_t>(s.records.block_bytes(block)) / (is_low ? least_share : 1);
+    }
     return std::max({bytes / row_bytes, least_rows, list_bytes / list_bytes_per_row});
 }
 
@@ -163,7 +169,7 @@ rip_status page_build_writers(rip_context* ctx, page_state& page) {
         if (rows == 0 && height > 0)
             return rip_status::configurationerror;
         if (cost > 0)
-            rows = std::min(rows, strip_rows(*band->list, cost));
+            rows = std::min(rows, strip_rows(*band->list, cost, height));
         if (const int32_t granule = params->band_granule; granule > 0)
             rows = std::max<int64_t>(rows / granule, 1) * granule;
         rows = std::min(rows, height);

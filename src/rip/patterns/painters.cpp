@@ -131,40 +131,12 @@ rip_status colour_ramp::make_stretch(const sample_maker& maker, int32_t stretch,
     return rip_status::ok;
 }
 
-namespace {
-
-template<size_t Size>
-void copy_samples(const uint8_t* samples, const int32_t* numbers, int32_t count, uint8_t* __restrict to) {
-    for (int32_t i = 0; i < count; ++i, to += Size)
-        std::memcpy(to, samples + static_cast<size_t>(numbers[i]) * Size, Size);
-}
-
-// Writes the samples with these numbers, one after the other.
-void copy_samples(const std::vector<uint8_t>& samples, size_t size, const int32_t* numbers, int32_t count,
-                  uint8_t* to) {
-    switch (size) { // The compiler knows how to copy few bytes, if it is told how many.
-    case 1:
-        return copy_samples<1>(samples.data(), numbers, count, to);
-    case 2:
-        return copy_samples<2>(samples.data(), numbers, count, to);
-    case 3:
-        return copy_samples<3>(samples.data(), numbers, count, to);
-    case 4:
-        return copy_samples<4>(samples.data(), numbers, count, to);
-    case 6:
-        return copy_samples<6>(samples.data(), numbers, count, to);
-    case 8:
-        return copy_samples<8>(samples.data(), numbers, count, to);
-    default:
-        for (int32_t i = 0; i < count; ++i, to += size)
-            std::memcpy(to, samples.data() + static_cast<size_t>(numbers[i]) * size, size);
-    }
-}
-
-} // namespace
-
 void colour_ramp::copy(const int32_t* steps, int32_t count, uint8_t* to) const {
-    copy_samples(samples, size, steps, count, to);
+    with_pixel_size(size, [=, from = samples.data()](auto bytes) {
+        uint8_t* sample = to;
+        for (int32_t i = 0; i < count; ++i, sample += bytes)
+            std::memcpy(sample, from + static_cast<size_t>(steps[i]) * bytes, bytes);
+    });
 }
 
 bool colour_ramp::is_smooth(const sample_maker& maker, int distance) {
@@ -172,13 +144,14 @@ bool colour_ramp::is_smooth(const sample_maker& maker, int distance) {
         return false;
     if (std::exchange(smooth_distance, distance) == distance)
         return smooth;
+    constexpr int32_t most_levels = 4; // A jump of this many makes the middle differ from the average by two at most.
     const auto differ = [&](size_t apart) {
         const size_t values = samples.size() / static_cast<size_t>(maker.bytes),
                      shift = apart * static_cast<size_t>(maker.comps);
         int32_t most = 0;
         for (size_t i = shift; i < values; ++i)
             most = std::max(most, std::abs(maker.value(samples.data(), i) - maker.value(samples.data(), i - shift)));
-        return most > (maker.bytes == 2 ? 257 : 1);
+        return most > most_levels * (maker.bytes == 2 ? 257 : 1);
     };
     // The neighbours tell of stripes that repeat at this very distance.
     smooth = !differ(1) && !differ(static_cast<size_t>(std::clamp(distance, 1, last)));
@@ -387,6 +360,12 @@ int ramp_length(double pixels) {
 // MaxBlendSteps has this value unless somebody wants fewer steps. It doesn't limit a ramp then: more steps can't be
 // told apart, but they let a function jump at the right place.
 constexpr int32_t usual_blend_steps = 1024;
+
+// Returns how many pixels a side an output pixel of an anti-aliased page averages. A shape has no colours, and so none
+// that could be shared.
+int32_t output_pixel_side(const gstate& gs) {
+    return gs.page_device && !(gs.device_flags & dev_no_transfer) ? gs.page_device->band_granule : 1;
+}
 
 // ----- type 1
 
@@ -681,8 +660,7 @@ public:
         if (ctx->params.max_blend_steps < usual_blend_steps)
             steps = std::clamp(ctx->params.max_blend_steps, 2, steps);
         // The average of an output pixel is the colour of its middle if its samples hardly differ.
-        const page_params* page = ctx->gs->page_device;
-        const int32_t side = page && !(ctx->gs->device_flags & dev_no_transfer) ? page->band_granule : 0;
+        const int32_t side = output_pixel_side(*ctx->gs);
         if (by_x != 0 && by_y != 0 && side > 1) {
             RETURN_IF_FAILED(shading_ramp(ctx, maker, d.domain[0], d.domain[0] + d.domain[1], steps, ramp));
             const double to_corner = 0.5 * (side - 1) * (std::fabs(by_x) + std::fabs(by_y));
@@ -837,20 +815,30 @@ public:
         circles = {r0, dr, cx, cy, a, d.extend[0] ? -far : 0, d.extend[1] ? far : 1};
         const double length = std::max(std::hypot(cx, cy) + std::fabs(dr), std::max<double>(r0, r0 + dr)) * scale;
         RETURN_IF_FAILED(shading_ramp(ctx, maker, d.domain[0], d.domain[0] + d.domain[1], ramp_length(length), ramp));
+        // Circles that shrink to a point, or go on inside the smaller one, cover a disc.
+        const bool grows = r0 < r1;
+        const bool makes_disc =
+            std::hypot(cx, cy) < std::fabs(dr) && (d.extend[grows ? 0 : 1] || std::min(r0, r1) == 0);
         // The average of an output pixel is the colour of its middle if its samples hardly differ.
-        const page_params* page = ctx->gs->page_device;
-        if (const int32_t side = page ? page->band_granule : 0; side > 1 && covers_all && !noise) {
+        if (const int32_t side = output_pixel_side(*ctx->gs); side > 1 && makes_disc) {
             const auto [ax, ay, bx, by] = std::array{inverse.a, inverse.b, inverse.c, inverse.d};
             const double to_corner =
                 0.5 * (side - 1) * std::max(std::hypot(ax + bx, ay + by), std::hypot(ax - bx, ay - by));
             const double part = to_corner / (std::fabs(dr) - std::hypot(cx, cy));
-            if (part < 1 && ramp->is_smooth(maker, static_cast<int>(std::ceil(part * ramp->last_step()))))
+            if (part < 1 && ramp->is_smooth(maker, static_cast<int>(std::ceil(part * ramp->last_step())))) {
                 use_cells(side);
+                masks_pixels = true;
+                rim_x = d.coords[grows ? 3 : 0];
+                rim_y = d.coords[grows ? 4 : 1];
+                rim_radius = d.extend[grows ? 1 : 0] ? far : std::max(r0, r1);
+                circles.first = -far; // Cells on the rim have its colour, even if their middle lies outside.
+                circles.last = far;
+            }
         }
         return rip_status::ok;
     }
 
-    int32_t noise = 0; // This is the most that dithering changes a sample by.
+    int32_t noise = 0; // This is the most that dithering changes a pixel by.
 
 private:
     rip_status fill_row(int32_t y, uint8_t* to, uint8_t* mask) override {
@@ -867,17 +855,32 @@ private:
             const auto next = std::find(from, end, no_step);
             const auto x0 = static_cast<int32_t>(from - steps.begin()), x1 = static_cast<int32_t>(next - steps.begin());
             RETURN_IF_FAILED(ramp->put(maker, steps.data() + x0, x1 - x0, to + static_cast<size_t>(x0) * size));
-            paint_run(mask, x0, x1);
+            if (!masks_pixels)
+                paint_run(mask, x0, x1);
             from = next;
         }
         if (noise)
-            blend_add_noise({to, to + static_cast<size_t>(width) * size}, maker.comps, maker.bytes * 8, visible.x0, y,
-                            noise);
+            // The noise of a cell's pixels would mostly cancel out.
+            blend_add_noise({to, to + static_cast<size_t>(width) * size}, maker.comps, maker.bytes * 8,
+                            visible.x0 / cell_width, y / cell_height, std::max(noise / cell_width, 1));
         return rip_status::ok;
+    }
+
+    // A row crosses the rim at the two roots of a square equation.
+    void mask_pixels(int32_t y, uint8_t* mask) override {
+        const row_line p = line_of(inverse, visible.x0 + 0.5, y + 0.5);
+        const double x = p.x - rim_x, y0 = p.y - rim_y, a = p.dx * p.dx + p.dy * p.dy, b = x * p.dx + y0 * p.dy;
+        const double w = std::sqrt(b * b - a * (x * x + y0 * y0 - rim_radius * rim_radius));
+        const auto column = [width = columns() * cell_width](double at) {
+            return static_cast<int32_t>(std::clamp<double>(std::ceil(at), 0, width));
+        };
+        if (w >= 0) // It is a NaN where the row passes by.
+            paint_run(mask, column((-b - w) / a), column((-b + w) / a));
     }
 
     rip_matrix inverse;
     circle_family circles;
+    double rim_x = 0, rim_y = 0, rim_radius = 0; // of the disc that is painted, where masks_pixels is set
     std::shared_ptr<colour_ramp> ramp;
     std::vector<int32_t> steps; // the ramp's, for the pixels of a row
 };

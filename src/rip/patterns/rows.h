@@ -82,8 +82,8 @@ public:
 
     // Does the same for a ramp that keeps its steps: one that has no more than these.
     void copy(const int32_t* steps, int32_t count, uint8_t* to) const;
-    // Tells whether the colours of steps that lie so far apart always differ by at most one level of 8 bits. All steps
-    // must have been made.
+    // Tells whether the colours of steps that lie so far apart always differ by a few levels of 8 bits at most. All
+    // steps must have been made.
     bool is_smooth(const sample_maker& maker, int distance);
     static constexpr int most_kept = 8192;
     bool is_kept() const { return last < most_kept; }

@@ -323,14 +323,21 @@ VEXA_VECTOR_CLONES [[gnu::flatten]] void blend_pixels(const blend_layout& layout
     }
 }
 
-void blend_remove_backdrop(uint16_t* colour, const uint16_t* group_alpha, const uint16_t* first_colour,
-                           const uint16_t* first_alpha, int n) {
+VEXA_VECTOR_CLONES [[gnu::flatten]] void blend_remove_backdrop(uint16_t* __restrict colour,
+                                                               const uint16_t* __restrict group_alpha,
+                                                               const uint16_t* __restrict first_colour,
+                                                               const uint16_t* __restrict first_alpha, int n) {
+    // Without branches, the compiler does several pixels at once.
+    row group;
+    uint16_t results[blend_run];
+    for (int i = 0; i < n; ++i)
+        group[i] = std::max(group_alpha[i] * unit, 1e-6F);
     for (int i = 0; i < n; ++i) {
-        if (group_alpha[i] == 0 || group_alpha[i] == blend_one)
-            continue;
-        const float c = colour[i], g = group_alpha[i] * unit;
-        colour[i] = rounded(c + (c - first_colour[i]) * (first_alpha[i] * unit) * (1 - g) / g);
+        const float c = colour[i], g = group[i];
+        results[i] = rounded(c + (c - first_colour[i]) * (first_alpha[i] * unit) * (1 - g) / g);
     }
+    for (int i = 0; i < n; ++i)
+        colour[i] = group_alpha[i] == 0 || group_alpha[i] == blend_one ? colour[i] : results[i];
 }
 
 void blend_add_backdrop(uint16_t* colour, const uint16_t* group_alpha, const uint16_t* first_colour,

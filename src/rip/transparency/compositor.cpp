@@ -54,6 +54,15 @@ bool has_byte_planes(const page_output& page) {
 }
 constexpr auto high_byte_twice = [](uint16_t level) { return static_cast<uint16_t>((level >> 8) * 257); };
 
+VEXA_VECTOR_CLONES void multiply(uint16_t* __restrict values, const uint16_t* __restrict factors, int32_t count) {
+    for (int32_t i = 0; i < count; ++i)
+        values[i] = blend_times(values[i], factors[i]);
+}
+VEXA_VECTOR_CLONES void multiply(uint16_t* values, uint16_t factor, int32_t count) {
+    for (int32_t i = 0; i < count; ++i)
+        values[i] = blend_times(values[i], factor);
+}
+
 bool all_clear(const uint16_t* alphas, int32_t count) {
     return std::accumulate(alphas, alphas + count, uint16_t{0}, std::bit_or<uint16_t>()) == 0;
 }
@@ -65,8 +74,7 @@ void to_luminosity_on_black(const blend_layout& layout, layer_pixels at, int32_t
         colours[c] = at.colour(c);
     uint16_t light[blend_run];
     blend_luminosity(layout, colours, light, count);
-    for (int32_t i = 0; i < count; ++i)
-        at.alpha()[i] = blend_times(light[i], at.alpha()[i]);
+    multiply(at.alpha(), light, count);
 }
 
 bool has_opacity_plate(const page_output& page) {
@@ -74,10 +82,10 @@ bool has_opacity_plate(const page_output& page) {
 }
 
 // Lays pixels on white paper. Where there is nothing, the page's own paper stays.
-void lay_on_paper(const blend_layout& layout, layer_pixels at, int32_t count) {
-    uint16_t* const alpha = at.alpha();
+VEXA_VECTOR_CLONES [[gnu::flatten]] void lay_on_paper(const blend_layout& layout, layer_pixels at, int32_t count) {
+    uint16_t* __restrict alpha = at.alpha();
     for (int c = 0; c < layout.count; ++c) {
-        uint16_t* const colour = at.colour(c);
+        uint16_t* __restrict colour = at.colour(c);
         for (int32_t i = 0; i < count; ++i)
             colour[i] = static_cast<uint16_t>(blend_times(colour[i], alpha[i]) + (blend_one - alpha[i]));
     }
@@ -646,10 +654,29 @@ rip_status compositor::end_group(rip_context* ctx, int32_t id) {
 
 // The memory of `convert`, which its callers keep from run to run.
 struct compositor::conversion {
-    run_colours colours;
-    std::vector<uint16_t> in, out, converted, lightened;
+    struct {
+        run_colours colours;
+        std::vector<uint16_t> in, out;
+        std::vector<uint16_t> last_in; // `out` is what these have become.
+    } different;
+    // `last_converted` is what these planes have become: the colours of the last run, and its alphas.
+    std::vector<uint16_t> last_source, last_converted;
+    std::vector<uint16_t> converted, lightened;
     std::vector<const uint16_t*> planes;
-    std::vector<uint16_t> last_in; // `out` is what these have become.
+
+    // Answers whether these planes are the last ones. From now on they are.
+    bool repeats(std::span<const uint16_t* const> source, size_t count) {
+        const size_t bytes = count * sizeof(uint16_t);
+        bool repeated = last_source.size() == source.size() * count;
+        last_source.resize(source.size() * count);
+        for (uint16_t* last = last_source.data(); const uint16_t* plane : source) {
+            repeated = repeated && std::memcmp(last, plane, bytes) == 0;
+            if (!repeated)
+                std::memcpy(last, plane, bytes);
+            last += count;
+        }
+        return repeated;
+    }
 };
 
 // Gives small amounts of the inks that have just been converted to the light inks.
@@ -712,27 +739,35 @@ rip_status compositor::convert_colours(rip_context* ctx, const layer& group, con
 rip_status compositor::convert(rip_context* ctx, const layer& group, const layer& into, blend_source& source, int32_t n,
                                conversion& room) {
     const channels &from = *group.space, &to = *into.space;
-    auto& [colours, in, out, converted, lightened, planes, last_in] = room;
     const auto a = static_cast<size_t>(from.family), b = static_cast<size_t>(to.family), count = static_cast<size_t>(n);
     const auto spots = static_cast<size_t>(from.first_spot());
-    colours.find(source, spots, n);
-    const auto different = static_cast<size_t>(colours.count);
-    in.assign(different * a, level_full_light);
-    converted.resize(count * b);
-    planes.assign(to.all.size(), nullptr);
-    for (size_t c = 0; c < spots; ++c)
-        for (size_t i = 0; i < different; ++i)
-            in[i * a + from.all[c].component] = std::min(source.colour[c][colours.first[i]], level_full_light);
-    if (in != last_in) { // Most parts of a page are white.
-        last_in.clear();
-        out.resize(different * b);
-        RETURN_IF_FAILED(convert_colours(ctx, group, into, colours.count, in.data(), out.data()));
-        last_in = in;
+    std::vector<const uint16_t*>& planes = room.planes;
+    planes.assign(source.colour, source.colour + spots);
+    planes.push_back(source.alpha);
+    if (!room.repeats(planes, count)) {
+        auto& [colours, in, out, last_in] = room.different;
+        colours.find(source, spots, n);
+        const auto different = static_cast<size_t>(colours.count);
+        in.assign(different * a, level_full_light);
+        for (size_t c = 0; c < spots; ++c)
+            for (size_t i = 0; i < different; ++i)
+                in[i * a + from.all[c].component] = std::min(source.colour[c][colours.first[i]], level_full_light);
+        if (in != last_in) { // Most parts of a page are white.
+            last_in.clear();
+            out.resize(different * b);
+            RETURN_IF_FAILED(convert_colours(ctx, group, into, colours.count, in.data(), out.data()));
+            last_in = in;
+        }
+        room.last_converted.resize(count * b);
+        for (size_t c = 0; c < b; ++c)
+            colours.each([&](size_t colour, int32_t from_pixel, int32_t end) {
+                uint16_t* const plane = &room.last_converted[c * count];
+                std::fill(plane + from_pixel, plane + end, out[colour * b + c]);
+            });
     }
-    for (size_t c = 0; c < b; ++c)
-        colours.each([&](size_t colour, int32_t from_pixel, int32_t end) {
-            std::fill(&converted[c * count] + from_pixel, &converted[c * count] + end, out[colour * b + c]);
-        });
+    std::vector<uint16_t>& converted = room.converted;
+    converted = room.last_converted;
+    planes.assign(to.all.size(), nullptr);
     for (size_t c = 0; c < to.all.size() && !to.is_spot(to.all[c]); ++c)
         planes[c] = converted.data() + to.all[c].component * count;
     std::copy(source.colour + spots, source.colour + from.all.size(), planes.begin() + to.first_spot());
@@ -793,13 +828,15 @@ void compositor::apply_transfers(awaited_transfers awaited, int32_t count, conve
 rip_status compositor::merge(rip_context* ctx, layer& group, bool is_stroke) {
     layer& into = *top();
     const channels &from = *group.space, &to = *into.space;
-    conversion room;
+    // Each column of tiles has its own: on anti-aliased pages, gradients repeat the colours of the row before.
+    std::vector<conversion> rooms(group.columns());
     std::vector<const uint16_t*> planes(from.all.size());
     set_opacity(is_stroke);
     transfers = 0; // those of its marks count
     uint16_t own[blend_run], shapes[blend_run];
     const bool simply_covers = !mask && params.mode == blend_mode::normal && group.painted.empty();
     for (const auto [x, y, count] : group.tiles()) {
+        conversion& room = rooms[group.column_at(x)];
         const layer_pixels all = group.find_even(x, y);
         const bool is_even = all && simply_covers && !group.group_alpha(all) &&
                              may_paint_evenly(into, group.awaited_at(x, y)) && into.make_even(x, y, count, false);
@@ -987,14 +1024,12 @@ void compositor::keep_mask(layer& group, int32_t id) {
     auto made = std::make_shared<soft_mask>();
     const uint16_t opacity_of_group = unit16(params.fill_alpha);
     const auto transfer = [&group](uint16_t v) {
-        if (!group.has_transfer)
-            return v;
         const uint32_t at = v + (v >> 15); // 65536 for 1
         const uint32_t i = at >> 8, part = at & 255;
         const uint32_t low = group.transfer[i], high = group.transfer[std::min(i + 1, 256U)];
         return static_cast<uint16_t>(std::min((low * (256 - part) + high * part) >> 7, 65535U));
     };
-    const uint16_t outside = made->outside = transfer(0);
+    const uint16_t outside = made->outside = group.has_transfer ? transfer(0) : uint16_t{0};
     // The mask's values take the place of the group's alphas. Only the part that differs from the outside is kept.
     pixel_box& box = made->box;
     for (const auto [x, y, n] : group.tiles()) {
@@ -1002,8 +1037,10 @@ void compositor::keep_mask(layer& group, int32_t id) {
         uint16_t* const values = at.alpha();
         if (!group.by_alpha)
             to_luminosity_on_black(group.space->layout, at, n);
-        for (int k = 0; k < n; ++k)
-            values[k] = transfer(blend_times(values[k], opacity_of_group));
+        if (opacity_of_group != blend_one)
+            multiply(values, opacity_of_group, n);
+        if (group.has_transfer)
+            std::transform(values, values + n, values, transfer);
         int32_t from = 0, to = n;
         while (from < to && values[from] == outside)
             ++from;
@@ -1141,29 +1178,27 @@ solid_paint compositor::paint_of(const band_writer& plane) const {
 
 // The alphas of a run: the mark's own times its opacity and the soft mask.
 const uint16_t* compositor::alphas(int32_t x, int32_t y, int32_t n, const uint16_t* own, uint16_t* out) const {
+    if (own && opacity == blend_one && !mask)
+        return own;
     if (own)
-        for (int32_t i = 0; i < n; ++i)
-            out[i] = blend_times(own[i], opacity);
+        std::copy_n(own, n, out);
     else
         std::fill_n(out, n, opacity);
+    if (own && opacity != blend_one)
+        multiply(out, opacity, n);
     if (!mask)
         return out;
     const pixel_box& box = mask->box;
     const bool inside = y >= box.y0 && y < box.y1;
     const int32_t from = inside ? std::clamp(box.x0 - x, 0, n) : n, to = inside ? std::clamp(box.x1 - x, from, n) : n;
-    const auto veil = [this, out](int32_t first, int32_t end) {
-        for (int32_t i = first; i < end; ++i)
-            out[i] = blend_times(out[i], mask->outside);
-    };
-    veil(0, from);
+    multiply(out, mask->outside, from);
     if (from < to) {
         const uint16_t* values = mask->values.data() +
                                  static_cast<size_t>(box.y1 - 1 - y) * static_cast<size_t>(box.x1 - box.x0) +
                                  (x + from - box.x0);
-        for (int32_t i = from; i < to; ++i)
-            out[i] = blend_times(out[i], values[i - from]);
+        multiply(out + from, values, to - from);
     }
-    veil(to, n);
+    multiply(out + to, mask->outside, n - to);
     return out;
 }
 

@@ -29,9 +29,9 @@ void level_buffer::need(size_t count) {
 tiled_layer::tiled_layer(const pixel_box& area, int colour_count, tiled_layer* beneath, bool with_shape,
                          std::vector<level_buffer>& spare)
     : box(area), start(beneath), has_shape(with_shape), colours(colour_count),
-      columns(box.x0 < box.x1 ? static_cast<size_t>(column_of(box.x1 - 1) - column_of(box.x0) + 1) : 0),
+      column_count(box.x0 < box.x1 ? static_cast<size_t>(column_of(box.x1 - 1) - column_of(box.x0) + 1) : 0),
       tile_size(static_cast<size_t>(colours + 1 + has_shape + (start != nullptr)) * blend_run),
-      numbers(columns * static_cast<size_t>(box.y1 - box.y0)) {
+      numbers(column_count * static_cast<size_t>(box.y1 - box.y0)) {
     memory = take_best_buffer(spare, numbers.size() * tile_size);
 }
 

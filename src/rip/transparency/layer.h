@@ -76,6 +76,8 @@ public:
     level_buffer memory;
 
     std::span<const tile> tiles() const { return made; }
+    size_t columns() const { return column_count; } // of tiles
+    size_t column_at(int32_t x) const { return static_cast<size_t>(column_of(x) - column_of(box.x0)); }
     // The pixel must lie in the box. `find` answers none where no tile was made.
     layer_pixels find(int32_t x, int32_t y) {
         uint32_t& number = numbers[place_of(x, y)];
@@ -113,7 +115,7 @@ public:
 private:
     static int32_t column_of(int32_t x) { return x >> std::countr_zero(unsigned{blend_run}); }
     size_t place_of(int32_t x, int32_t y) const {
-        return static_cast<size_t>(y - box.y0) * columns + static_cast<size_t>(column_of(x) - column_of(box.x0));
+        return static_cast<size_t>(y - box.y0) * column_count + column_at(x);
     }
     layer_pixels pixels_at(uint32_t number, int32_t x) const {
         if (!number)
@@ -124,7 +126,7 @@ private:
     void spread(uint32_t& number); // Gives each pixel of an even tile its own values.
 
     const int colours;
-    const size_t columns, tile_size;
+    const size_t column_count, tile_size;
     bool sees_backdrop = false;
     static constexpr uint32_t is_even = uint32_t{1} << 31;
     // Each place has the number of its tile in `made`, counted from 1, or 0 for none. Even tiles have that bit, too.

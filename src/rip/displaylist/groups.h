@@ -1,0 +1,57 @@
+// Follows, while a list is recorded, the groups that are open and how its marks are composited.
+//
+// A strip of the page needs only the groups that have marks in it, and the soft masks through which such marks are
+// seen. The others are skipped with all that they hold.
+#pragma once
+
+#include "rip/graphics/control.h"
+#include "rip/graphics/transparency.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <limits>
+#include <optional>
+#include <unordered_map>
+#include <vector>
+
+namespace rip {
+
+struct dl_rows {
+    int32_t y0, y1;
+
+    bool meet(int64_t low, int64_t high) const { return y1 > low && y0 < high; }
+    void join(dl_rows other) { *this = {std::min(y0, other.y0), std::max(y1, other.y1)}; }
+};
+inline constexpr dl_rows dl_all_rows{std::numeric_limits<int32_t>::min(), std::numeric_limits<int32_t>::max()};
+inline constexpr dl_rows dl_no_rows{std::numeric_limits<int32_t>::max(), std::numeric_limits<int32_t>::min()};
+
+class recorded_groups {
+public:
+    void follow(const control_request& request); // after it was recorded
+    void add_mark(dl_rows reached);              // A mark is recorded, which reaches these rows.
+
+    // Returns the parameters that the next mark needs, unless they are in force.
+    const tr_params* missing_params() const { return in_force == params ? nullptr : &params; }
+    void put_params() { in_force = params; }
+
+    // Groups are numbered in the order in which they begin.
+    uint32_t next_number() const { return static_cast<uint32_t>(needed.size()); }
+    dl_rows rows_that_need(uint32_t number) const { return needed[number]; }
+
+private:
+    struct open_group {
+        uint32_t number;
+        bool is_mask;
+        tr_params outside; // The finished group is painted with these.
+    };
+    void need_mask(int32_t id, dl_rows rows);
+
+    std::vector<open_group> open;
+    std::vector<dl_rows> needed;                     // for each group
+    std::unordered_map<int32_t, uint32_t> masks;     // These groups have become soft masks.
+    tr_params params;                                // of the next mark
+    std::optional<tr_params> in_force = tr_params{}; // It is empty after a group, which strips may have skipped.
+    std::optional<tr_params> of_image;               // While the soft mask of an image is drawn, these wait.
+};
+
+} // namespace rip
