@@ -1284,6 +1284,7 @@ TEST_F(BandPages, PatchesWithEdgesBetweenPixelsHaveStraightEdges) {
 // those between two colours, and those of gradients that aren't extended.
 TEST_F(BandPages, GradientsOnAntiAliasedPages) {
     const auto radial = [](double x, double y) { return std::hypot(x, y) / 400; };
+    const auto disc = [](double x, double y) { return 1 - std::hypot(x - 60, y - 80) / 55; };
     const auto axial = [](double x, double y) { return (0.8 * x + 0.6 * y - 20) / 160; };
     const auto ramp = [](double part) { return std::clamp(part, 0.0, 1.0); };
     const auto jump = [](double part) { return part < 0.25125 ? 0.0 : 1.0; };
@@ -1291,6 +1292,7 @@ TEST_F(BandPages, GradientsOnAntiAliasedPages) {
                       jump_text = "<< /FunctionType 3 /Domain [0 1] /Bounds [0.25125] /Encode [0 0 1 1] /Functions [" +
                                   ramp_text + " " + ramp_text + "] >>",
                       radial_text = "/ShadingType 3 /Coords [0 0 0 0 0 400] ",
+                      disc_text = "/ShadingType 3 /Coords [60 80 55 60 80 0] ",
                       axial_text = "/ShadingType 2 /Coords [16 12 144 108] ";
     const struct {
         std::string shading, function;
@@ -1300,7 +1302,7 @@ TEST_F(BandPages, GradientsOnAntiAliasedPages) {
     } cases[] = {
         {radial_text, ramp_text, radial, ramp, true}, {radial_text, jump_text, radial, jump, true},
         {axial_text, ramp_text, axial, ramp, true},   {axial_text, ramp_text, axial, ramp, false},
-        {axial_text, jump_text, axial, jump, true},
+        {axial_text, jump_text, axial, jump, true},   {disc_text, ramp_text, disc, ramp, false},
     };
     for (const auto& c : cases)
         for (const char* options : {";aafactor=4", ";aafactor=4;bandsize=9600"}) {

@@ -469,6 +469,37 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
     }
 }
 
+// Tells the engine which rows it will get.
+void describe(const CImageParts& parts, const CSampleWriter* writer, image_record& image) {
+    const bool masked = parts.mask || parts.inPicture;
+    image.kind = image_kind::stencil;
+    image.bits = 1;
+    if (writer) {
+        image.kind = masked ? image_kind::masked : image_kind::image;
+        image.bits = writer->isWide() ? 16 : 8;
+        image.ncomps = static_cast<int32_t>(writer->components());
+        image.decode = writer->ranges();
+        image.width = image.width0 = parts.width;
+        image.height = image.height0 = parts.height;
+    }
+    if (masked) {
+        image.mask_width = image.mask_width0 = parts.maskWidth;
+        image.mask_height = image.mask_height0 = parts.maskHeight;
+    }
+    image.interpolate = parts.interpolates;
+    image.mask_interpolate = parts.maskInterpolates;
+}
+
+struct CColorCopy : colour_record {
+    rip_context* ctx;
+    explicit CColorCopy(rip_context* context) : colour_record(), ctx(context) {
+        check(colour_copy(ctx, *this, false, ctx->gs->colour));
+    }
+    CColorCopy(const CColorCopy&) = delete;
+    CColorCopy& operator=(const CColorCopy&) = delete;
+    ~CColorCopy() { colour_release(ctx, *this); }
+};
+
 } // namespace
 
 CPaintTask CImages::paintImage(IDOMImageBrush& brush, const CColorManagement& management) {
@@ -529,36 +560,12 @@ CPaintTask CImages::sendImage(const IDOMImageBrush& brush, CImageParts& parts, c
         if (use == eBrushUse::nothing)
             co_return;
     }
-    struct CColorCopy : colour_record {
-        rip_context* ctx;
-        explicit CColorCopy(rip_context* context) : colour_record(), ctx(context) {
-            check(colour_copy(ctx, *this, false, ctx->gs->colour));
-        }
-        CColorCopy(const CColorCopy&) = delete;
-        CColorCopy& operator=(const CColorCopy&) = delete;
-        ~CColorCopy() { colour_release(ctx, *this); }
-    } colour(m_ctx);
+    CColorCopy colour(m_ctx);
     if (parts.picture && !m_page.output)
         co_await engine(image_colour_install(m_ctx, colour));
     sendTransparency();
 
-    const bool masked = parts.mask || parts.inPicture;
-    image.kind = image_kind::stencil;
-    image.bits = 1;
-    if (writer) {
-        image.kind = masked ? image_kind::masked : image_kind::image;
-        image.bits = writer->isWide() ? 16 : 8;
-        image.ncomps = static_cast<int32_t>(writer->components());
-        image.decode = writer->ranges();
-        image.width = image.width0 = parts.width;
-        image.height = image.height0 = parts.height;
-    }
-    if (masked) {
-        image.mask_width = image.mask_width0 = parts.maskWidth;
-        image.mask_height = image.mask_height0 = parts.maskHeight;
-    }
-    image.interpolate = parts.interpolates;
-    image.mask_interpolate = parts.maskInterpolates;
+    describe(parts, writer ? &*writer : nullptr, image);
     if (m_page.output)
         parts.tellWriter(m_ctx, image);
     image.colour = &colour;

@@ -34,6 +34,105 @@ void join(device_box& box, const device_box& other) {
            std::max(box.y1, other.y1)};
 }
 
+// Makes a path of the engine from the elements of an outline. A figure is one of its subpaths.
+class CPathMaker {
+public:
+    // With `seen`, figures beside that box are left out.
+    CPathMaker(rip_context* ctx, const Matrix& toDevice, uint32_t elements, const device_box* seen)
+        : m_ctx(ctx), m_toDevice(toDevice), m_seen(seen), m_path(path_new(ctx, elements + 4)) {
+        if (!m_path)
+            throw CEngineFailure{rip_status::VMerror};
+    }
+
+    void moveTo(const Point& point) {
+        if (m_hasSegments && !leaveOutUnseen())
+            append(path_op::move);
+        beginFigure();
+        m_start = m_last = place(point);
+    }
+    void lineTo(const Point& point) {
+        const device_point to = place(point);
+        if (to == m_last && m_hasSegments)
+            return;
+        *append(path_op::line) = {m_last.x, m_last.y, to.x, to.y};
+        m_last = to;
+    }
+    void curveTo(const Point& control1, const Point& control2, const Point& end) {
+        const device_point c1 = place(control1), c2 = place(control2), to = place(end);
+        path_slot* slot = append(path_op::curve);
+        slot[0] = {m_last.x, m_last.y, c1.x, c1.y};
+        slot[1] = {c2.x, c2.y, to.x, to.y};
+        m_last = to;
+    }
+    void close() {
+        if (m_hasSegments) {
+            *append(path_op::close) = {m_last.x, m_last.y, m_start.x, m_start.y};
+            leaveOutUnseen();
+        }
+        beginFigure();
+        m_last = m_start;
+    }
+    // Closes the figure even if it is a point, of which round caps make a dot.
+    void closeAsStroked() {
+        if (!m_hasSegments)
+            *append(path_op::line) = {m_last.x, m_last.y, m_last.x, m_last.y};
+        close();
+    }
+    // Returns null if nothing is left, or if a point has no place on the device.
+    ps_owner<rip_path*> finish() {
+        if (m_hasSegments)
+            leaveOutUnseen();
+        if (m_path->empty() || !m_hasPlace)
+            return {};
+        path_stroke_outline(m_ctx, m_path);
+        join(m_path->box, m_leftOut); // The box stays that of the whole path, whatever the band.
+        return std::move(m_path);
+    }
+
+private:
+    device_point place(const Point& point) {
+        constexpr double farthest = 1e15; // The engine can't calculate with much larger numbers.
+        const Point q = m_toDevice.map(point);
+        m_hasPlace &= !std::isnan(q.x) && !std::isnan(q.y);
+        return {static_cast<float>(std::clamp(q.x, -farthest, farthest)),
+                static_cast<float>(std::clamp(q.y, -farthest, farthest))};
+    }
+    path_slot* append(path_op op) {
+        path_slot* slot = path_seg_append_to(m_ctx, m_path, op);
+        if (!slot)
+            throw CEngineFailure{rip_status::VMerror};
+        m_hasSegments = true;
+        return slot;
+    }
+    void beginFigure() {
+        m_figure = m_path->count;
+        m_hasSegments = false;
+    }
+    bool leaveOutUnseen() {
+        if (!m_seen)
+            return false;
+        constexpr float margin = 2; // Marks take in the pixels that they touch.
+        const device_box box = boxOf(m_path->all_slots().subspan(m_figure));
+        if (box.x0 <= m_seen->x1 + margin && box.x1 >= m_seen->x0 - margin && box.y0 <= m_seen->y1 + margin &&
+            box.y1 >= m_seen->y0 - margin)
+            return false;
+        m_path->count = m_figure;
+        join(m_leftOut, box);
+        return true;
+    }
+
+    rip_context* const m_ctx;
+    const Matrix m_toDevice;
+    const device_box* const m_seen;
+    ps_owner<rip_path*> m_path;
+    device_box m_leftOut = boxOf({});
+    bool m_hasPlace = true;
+    // The figure that is being made:
+    uint32_t m_figure = 0; // the number of its first slot
+    bool m_hasSegments = false;
+    device_point m_start, m_last;
+};
+
 } // namespace
 
 Rect withMargin(const Rect& area) {
@@ -91,98 +190,37 @@ ps_owner<rip_path*> CUserSpace::makePath(const IDOMPathGeometry& geometry, bool 
     const CDOMPointsList elements = getSimpleElements(geometry, filledOnly);
     if (elements.empty())
         return {};
-    const rip_matrix& ctm = state().ctm;
-    const Matrix toDevice = concat(geometry.getTransform(), toMatrix(ctm));
-    bool hasPlace = true;
-    const auto place = [&](const Point& p) {
-        constexpr double farthest = 1e15; // The engine can't calculate with much larger numbers.
-        const Point q = toDevice.map(p);
-        hasPlace &= !std::isnan(q.x) && !std::isnan(q.y);
-        return device_point{static_cast<float>(std::clamp(q.x, -farthest, farthest)),
-                            static_cast<float>(std::clamp(q.y, -farthest, farthest))};
-    };
-
-    ps_owner path = path_new(m_ctx, elements.size() + 4);
-    if (!path)
-        throw CEngineFailure{rip_status::VMerror};
-    const auto append = [&](path_op op) {
-        path_slot* slot = path_seg_append_to(m_ctx, path, op);
-        if (!slot)
-            throw CEngineFailure{rip_status::VMerror};
-        return slot;
-    };
     // A map can be one path of millions of figures, of which each band fills a few.
     constexpr uint32_t longPath = 1000;
     const rip_path* clip = state().clip;
     const bool leavesOut = filledOnly && elements.size() > longPath && clip && clip->flags & path_box_valid &&
                            !m_page.output && !m_around.isInCell && !paintsLetter();
-    uint32_t figure = 0; // where the subpath begins
-    device_box dropped = boxOf({});
-    const auto dropFigure = [&] { // unless the clip shows some of it
-        if (!leavesOut)
-            return false;
-        constexpr float margin = 2; // Marks take in the pixels that they touch.
-        const device_box box = boxOf(path->all_slots().subspan(figure)), &seen = clip->box;
-        if (box.x0 <= seen.x1 + margin && box.x1 >= seen.x0 - margin && box.y0 <= seen.y1 + margin &&
-            box.y1 >= seen.y0 - margin)
-            return false;
-        path->count = figure;
-        join(dropped, box);
-        return true;
-    };
-    device_point start, at;
-    bool open = false; // the subpath has segments
+    CPathMaker maker(m_ctx, concat(geometry.getTransform(), toMatrix(state().ctm)), elements.size(),
+                     leavesOut ? &clip->box : nullptr);
     for (uint32_t i = 0; i < elements.size(); ++i)
         switch (elements.kind(i)) {
         case eMoveTo:
-            if (open && !dropFigure())
-                append(path_op::move);
-            figure = path->count;
-            open = false;
-            start = at = place(elements.point(i));
+            maker.moveTo(elements.point(i));
             break;
-        case eLineTo: {
-            const device_point to = place(elements.point(i));
-            if (to == at && open)
-                break;
-            *append(path_op::line) = {at.x, at.y, to.x, to.y};
-            at = to;
-            open = true;
+        case eLineTo:
+            maker.lineTo(elements.point(i));
             break;
-        }
-        case eCurveTo: {
-            const device_point c1 = place(elements.point(i)), c2 = place(elements.point(i + 1)),
-                               to = place(elements.point(i + 2));
+        case eCurveTo:
+            maker.curveTo(elements.point(i), elements.point(i + 1), elements.point(i + 2));
             i += 2;
-            path_slot* slot = append(path_op::curve);
-            slot[0] = {at.x, at.y, c1.x, c1.y};
-            slot[1] = {c2.x, c2.y, to.x, to.y};
-            at = to;
-            open = true;
             break;
-        }
         case eClosePath:
-            if (!open && !filledOnly) { // a point: round caps make a dot of it
-                *append(path_op::line) = {at.x, at.y, at.x, at.y};
-                open = true;
-            }
-            if (open) {
-                *append(path_op::close) = {at.x, at.y, start.x, start.y};
-                dropFigure();
-                figure = path->count;
-            }
-            at = start;
-            open = false;
+            if (filledOnly)
+                maker.close();
+            else
+                maker.closeAsStroked();
             break;
         default:
             break;
         }
-    if (open)
-        dropFigure();
-    if (path->empty() || !hasPlace)
+    ps_owner<rip_path*> path = maker.finish();
+    if (!path)
         return {};
-    path_stroke_outline(m_ctx, path);
-    join(path->box, dropped); // The box stays that of the whole path, whatever the band.
     if (paintsLetter())
         path->flags |= path_glyph_outline;
     return path;

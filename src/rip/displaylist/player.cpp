@@ -424,14 +424,8 @@ rip_status dl_player::apply_tile_clip(dl_position at) {
 
 colour_record dl_colour_of(const dl_colour* record) {
     colour_record c = record->colour;
-    if (c.flags & cspace_devicen && c.dn_count) {
-        auto* block = reinterpret_cast<uint8_t*>(const_cast<dl_colour*>(record) + 1);
-        const size_t n = c.dn_count;
-        c.dn_names = reinterpret_cast<ps_value*>(block);
-        c.dn_tints = reinterpret_cast<float*>(block + n * 8);
-        c.dn_levels = reinterpret_cast<uint16_t*>(block + n * 12);
-        c.dn_levels_out = c.dn_levels + n;
-    }
+    if (c.flags & cspace_devicen && c.dn_count)
+        colour_place_devicen(c, const_cast<dl_colour*>(record) + 1);
     return c;
 }
 
@@ -444,7 +438,7 @@ rip_status dl_player::apply_colour(const dl_colour* record) {
     if (c.is_pattern())
         std::memcpy(&ctx->graphics->pattern_base,
                     reinterpret_cast<const uint8_t*>(record + 1) +
-                        (c.flags & cspace_devicen ? size_t{c.dn_count} * 16 : 0),
+                        (c.flags & cspace_devicen ? c.dn_count * devicen_colorant_bytes : 0),
                     sizeof(rip_matrix));
     if (const rip_status status = colour_copy(ctx, gs->colour, true, c); status != rip_status::ok)
         return status;

@@ -12,6 +12,7 @@
 #include <cmath>
 #include <cstring>
 #include <functional>
+#include <span>
 #include <string_view>
 #include <utility>
 
@@ -54,12 +55,11 @@ Record* put(dl_store& s, dl_record kind, size_t more, rip_status* error, dl_posi
     // hatched areas has a quarter of that. The page's own list goes to a file when it is long, and three million
     // strokes make half a gigabyte of it.
     using platform::work_budget;
-    uint64_t per_byte = work_budget::per_kept_byte;
-    if (s.is_page)
-        per_byte = 20;
-    else if (s.budget.whole == &s.ctx->lists->with_cells)
-        per_byte *= 8;
-    if (*error = rip_spend(s.ctx, size * per_byte); failed(*error))
+    constexpr uint64_t per_page_byte = 20;
+    const bool has_cells = s.budget.whole == &s.ctx->lists->with_cells;
+    *error = s.is_page ? rip_spend(s.ctx, size * per_page_byte)
+                       : rip_spend_on_kept(s.ctx, size * work_budget::per_kept_byte * (has_cells ? 8 : 1));
+    if (failed(*error))
         return nullptr;
     uint8_t* bytes = piece(s, size, at, error);
     if (!bytes)
@@ -102,6 +102,8 @@ uint32_t flags_of_cells(const colour_record& c, uint32_t flags) {
 
 // Marks and clips show in each pixel that they touch, and share pixels though they may lie side by side.
 bool share_pixels(float a0, float a1, float b0, float b1) {
+    if (a0 >= b0 && a0 + 1 <= b1) // So it is for most marks and their clip.
+        return true;
     constexpr float rounding_error = 0.001F;
     const auto first = [](float v) { return std::floor(v + rounding_error); };
     const auto end = [first](float v0, float v1) { return std::max(std::ceil(v1 - rounding_error), first(v0) + 1); };
@@ -333,7 +335,7 @@ rip_status kept_space(dl_store& s, colour_record& c) {
 }
 
 size_t devicen_bytes(const colour_record& c) {
-    return c.flags & cspace_devicen && c.dn_names ? size_t{c.dn_count} * 16 : 0;
+    return c.flags & cspace_devicen && c.dn_names ? c.dn_count * devicen_colorant_bytes : 0;
 }
 size_t behind_colour(const colour_record& c) { return devicen_bytes(c) + (c.is_pattern() ? sizeof(rip_matrix) : 0); }
 
@@ -351,17 +353,14 @@ void keep_special_space(rip_context* ctx, shading_record& shading) {
 // A copy that may lie in the list: `c` without what is the program's, and the DeviceN block behind it.
 void put_colour(dl_store& s, dl_colour* record, const colour_record& c, const colour_record& original) {
     record->colour = c;
-    const size_t n = c.dn_count, size = devicen_bytes(original);
-    auto* block = reinterpret_cast<uint8_t*>(record + 1);
+    const size_t size = devicen_bytes(original);
     if (original.is_pattern())
-        std::memcpy(block + size, &s.ctx->graphics->pattern_base, sizeof(rip_matrix));
+        std::memcpy(reinterpret_cast<uint8_t*>(record + 1) + size, &s.ctx->graphics->pattern_base, sizeof(rip_matrix));
     if (size) {
-        std::memcpy(block, original.dn_names, n * 8);
-        std::memcpy(block + n * 8, original.dn_tints, n * 4);
-        std::memcpy(block + n * 12, original.dn_levels, n * 2);
-        std::memcpy(block + n * 14, original.dn_levels_out, n * 2);
-        for (size_t i = 0; i < n; ++i)
-            s.keep(original.dn_names[i]);
+        colour_place_devicen(record->colour, record + 1);
+        colour_copy_devicen(record->colour, original);
+        for (const ps_value name : std::span(original.dn_names, original.dn_count))
+            s.keep(name);
     }
     record->colour.dn_names = nullptr;
     record->colour.dn_tints = nullptr;
@@ -797,6 +796,80 @@ bool is_nearly_all_missing(const row_groups& g) {
     return int64_t{g.written} * 1000 < g.rows && static_cast<uint64_t>(g.rows) * g.row_bytes > large;
 }
 
+// Copies the colour, whose own record doesn't last as long as the image's data.
+rip_status keep_colour(dl_store& s, image_recording& r, const colour_record& colour) {
+    r.colour_copy = colour;
+    RETURN_IF_FAILED(kept_space(s, r.colour_copy));
+    if (const size_t size = devicen_bytes(colour)) {
+        r.dn_block.resize(size / sizeof r.dn_block[0]);
+        colour_place_devicen(r.colour_copy, r.dn_block.data());
+        colour_copy_devicen(r.colour_copy, colour);
+    }
+    s.keep(colour.colorant);
+    return rip_status::ok;
+}
+
+// Data may end early. Then a plain image ends there, too, and a masked one goes on with a mask that paints nothing.
+rip_status put_missing_rows(rip_context* ctx, dl_store& s, image_recording& r) {
+    while (r.samples.written < r.samples.rows)
+        RETURN_IF_FAILED(put_samples(ctx, s.samples, r, nullptr));
+    while (r.mask.written < r.mask.rows)
+        RETURN_IF_FAILED(put_mask(ctx, s.mask_samples, r.mask, nullptr));
+    return rip_status::ok;
+}
+
+// Writes the image itself, when its rows have been written.
+rip_status put_image(dl_store& s, const image_recording& r) {
+    const colour_record* colour = r.image.colour ? &r.colour_copy : nullptr;
+    const auto padded = [](size_t n) { return (n + 7) & ~size_t{7}; };
+    const size_t groups = r.samples.groups.size(), mask_groups = r.mask.groups.size();
+    const size_t decode = padded(r.decode.size() * sizeof(float)), keys = padded(r.keys.size() * sizeof(uint32_t));
+    const size_t colour_size = colour ? padded(sizeof(dl_colour) + behind_colour(*colour)) : 0;
+    rip_status error = rip_status::ok;
+    auto* mark = put<dl_image>(
+        s, dl_record::image,
+        (groups + mask_groups) * sizeof(dl_position) + decode + keys + colour_size + r.outline.size(), &error);
+    if (!mark)
+        return error;
+    mark->image = r.image;
+    image_record& image = mark->image;
+    image.decode = nullptr;
+    image.outline = nullptr;
+    image.key_low = image.key_range = nullptr;
+    image.shading = nullptr;
+    image.colour = nullptr;
+    image.row_data = image.mask_row_data = nullptr;
+    image.skip_data = false;
+    mark->group_rows = r.samples.group_rows;
+    mark->mask_group_rows = r.mask.group_rows;
+    mark->groups = static_cast<uint32_t>(groups);
+    mark->mask_groups = static_cast<uint32_t>(mask_groups);
+    mark->decode_count = static_cast<uint32_t>(r.decode.size());
+    mark->key_count = static_cast<uint32_t>(r.keys.size());
+    mark->has_colour = colour != nullptr;
+    mark->tiled = r.tiled;
+
+    auto* bytes = reinterpret_cast<uint8_t*>(mark + 1);
+    const auto copy = [&bytes](const void* from, size_t size, size_t room) {
+        if (size)
+            std::memcpy(bytes, from, size);
+        bytes += room;
+    };
+    copy(r.samples.groups.data(), groups * sizeof(dl_position), groups * sizeof(dl_position));
+    copy(r.mask.groups.data(), mask_groups * sizeof(dl_position), mask_groups * sizeof(dl_position));
+    copy(r.decode.data(), r.decode.size() * sizeof(float), decode);
+    copy(r.keys.data(), r.keys.size() * sizeof(uint32_t), keys);
+    if (colour) {
+        auto* record = reinterpret_cast<dl_colour*>(bytes);
+        record->size = static_cast<uint32_t>(colour_size);
+        put_colour(s, record, *colour, *colour);
+        bytes += colour_size;
+    }
+    copy(r.outline.data(), r.outline.size(), r.outline.size());
+    reaches(s, mark, {r.y0, r.y1});
+    return rip_status::ok;
+}
+
 } // namespace
 
 rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_record* image, bool stays) {
@@ -848,26 +921,8 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     if (r->tiled)
         r->tile_rows.resize(tile_side * r->samples.row_bytes);
 
-    if (image->colour) {
-        r->colour_copy = *image->colour;
-        if (const rip_status status = kept_space(s, r->colour_copy); status != rip_status::ok)
-            return status;
-        const colour_record& c = *image->colour;
-        if (const size_t size = devicen_bytes(c)) {
-            r->dn_block.resize(size / 8);
-            auto* block = reinterpret_cast<uint8_t*>(r->dn_block.data());
-            const size_t n = c.dn_count;
-            std::memcpy(block, c.dn_names, n * 8);
-            std::memcpy(block + n * 8, c.dn_tints, n * 4);
-            std::memcpy(block + n * 12, c.dn_levels, n * 2);
-            std::memcpy(block + n * 14, c.dn_levels_out, n * 2);
-            r->colour_copy.dn_names = r->dn_block.data();
-            r->colour_copy.dn_tints = reinterpret_cast<float*>(block + n * 8);
-            r->colour_copy.dn_levels = reinterpret_cast<uint16_t*>(block + n * 12);
-            r->colour_copy.dn_levels_out = r->colour_copy.dn_levels + n;
-        }
-        s.keep(c.colorant);
-    }
+    if (image->colour)
+        RETURN_IF_FAILED(keep_colour(s, *r, *image->colour));
     const auto comps = static_cast<size_t>(image->ncomps);
     if (image->decode)
         r->decode.assign(image->decode, image->decode + 2 * (comps + (mask_height ? 1 : 0)));
@@ -932,67 +987,13 @@ rip_status dl_record_image_end(rip_context* ctx, display_list* list) {
     }
     if (is_nearly_all_missing(r->samples) || is_nearly_all_missing(r->mask))
         return rip_status::ok;
-    while (r->samples.written < r->samples.rows)
-        if (const rip_status status = put_samples(ctx, s.samples, *r, nullptr); status != rip_status::ok)
-            return status;
-    while (r->mask.written < r->mask.rows)
-        if (const rip_status status = put_mask(ctx, s.mask_samples, r->mask, nullptr); status != rip_status::ok)
-            return status;
+    RETURN_IF_FAILED(put_missing_rows(ctx, s, *r));
 
     if (!r->samples.twin.empty())
         r->samples.groups = std::move(r->samples.twin);
     else if (r->first_row && r->samples.rows == height_begun)
         s.last_samples[{r->samples.row_bytes, r->samples.rows, *r->first_row}] = r->samples.groups;
-    const colour_record* colour = r->image.colour ? &r->colour_copy : nullptr;
-    const auto padded = [](size_t n) { return (n + 7) & ~size_t{7}; };
-    const size_t groups = r->samples.groups.size(), mask_groups = r->mask.groups.size();
-    const size_t decode = padded(r->decode.size() * sizeof(float)), keys = padded(r->keys.size() * sizeof(uint32_t));
-    const size_t colour_size = colour ? padded(sizeof(dl_colour) + behind_colour(*colour)) : 0;
-    rip_status error = rip_status::ok;
-    auto* mark = put<dl_image>(
-        s, dl_record::image,
-        (groups + mask_groups) * sizeof(dl_position) + decode + keys + colour_size + r->outline.size(), &error);
-    if (!mark)
-        return error;
-    mark->image = r->image;
-    image_record& image = mark->image;
-    image.decode = nullptr;
-    image.outline = nullptr;
-    image.key_low = image.key_range = nullptr;
-    image.shading = nullptr;
-    image.colour = nullptr;
-
-    image.row_data = image.mask_row_data = nullptr;
-
-    image.skip_data = false;
-    mark->group_rows = r->samples.group_rows;
-    mark->mask_group_rows = r->mask.group_rows;
-    mark->groups = static_cast<uint32_t>(groups);
-    mark->mask_groups = static_cast<uint32_t>(mask_groups);
-    mark->decode_count = static_cast<uint32_t>(r->decode.size());
-    mark->key_count = static_cast<uint32_t>(r->keys.size());
-    mark->has_colour = colour != nullptr;
-    mark->tiled = r->tiled;
-
-    auto* bytes = reinterpret_cast<uint8_t*>(mark + 1);
-    const auto copy = [&bytes](const void* from, size_t size, size_t room) {
-        if (size)
-            std::memcpy(bytes, from, size);
-        bytes += room;
-    };
-    copy(r->samples.groups.data(), groups * sizeof(dl_position), groups * sizeof(dl_position));
-    copy(r->mask.groups.data(), mask_groups * sizeof(dl_position), mask_groups * sizeof(dl_position));
-    copy(r->decode.data(), r->decode.size() * sizeof(float), decode);
-    copy(r->keys.data(), r->keys.size() * sizeof(uint32_t), keys);
-    if (colour) {
-        auto* record = reinterpret_cast<dl_colour*>(bytes);
-        record->size = static_cast<uint32_t>(colour_size);
-        put_colour(s, record, *colour, *colour);
-        bytes += colour_size;
-    }
-    copy(r->outline.data(), r->outline.size(), r->outline.size());
-    reaches(s, mark, {r->y0, r->y1});
-    return rip_status::ok;
+    return put_image(s, *r);
 }
 
 } // namespace rip

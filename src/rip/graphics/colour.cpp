@@ -31,14 +31,30 @@ void drop_devicen(rip_context* ctx, colour_record& c) {
 
 } // namespace
 
+void colour_place_devicen(colour_record& c, void* block) {
+    const size_t n = c.dn_count;
+    c.dn_names = static_cast<ps_value*>(block);
+    c.dn_tints = reinterpret_cast<float*>(c.dn_names + n);
+    c.dn_levels = reinterpret_cast<uint16_t*>(c.dn_tints + n);
+    c.dn_levels_out = c.dn_levels + n;
+}
+
+void colour_copy_devicen(colour_record& target, const colour_record& source) {
+    const size_t n = source.dn_count;
+    std::copy_n(source.dn_names, n, target.dn_names);
+    if (source.dn_tints)
+        std::copy_n(source.dn_tints, n, target.dn_tints);
+    if (source.dn_levels)
+        std::copy_n(source.dn_levels, n, target.dn_levels);
+    if (source.dn_levels_out)
+        std::copy_n(source.dn_levels_out, n, target.dn_levels_out);
+}
+
 bool colour_new_devicen(rip_context* ctx, colour_record& c, size_t n) {
-    auto* block = static_cast<uint8_t*>(mem_calloc(ctx, std::max<size_t>(n, 1) * 16));
+    void* const block = mem_calloc(ctx, std::max<size_t>(n, 1) * devicen_colorant_bytes);
     c.dn_borrowed = 0;
     c.dn_count = block ? static_cast<uint16_t>(n) : uint16_t{0};
-    c.dn_names = reinterpret_cast<ps_value*>(block);
-    c.dn_tints = reinterpret_cast<float*>(block + n * 8);
-    c.dn_levels = reinterpret_cast<uint16_t*>(block + n * 12);
-    c.dn_levels_out = c.dn_levels + n;
+    colour_place_devicen(c, block);
     return block != nullptr;
 }
 
@@ -50,18 +66,9 @@ rip_status colour_copy_into(rip_context* ctx, colour_record& target, bool releas
     target = source;
     if (!(source.flags & cspace_devicen))
         return rip_status::ok;
-    const size_t n = source.dn_count;
-    if (!colour_new_devicen(ctx, target, n))
+    if (!colour_new_devicen(ctx, target, source.dn_count))
         return rip_status::VMerror;
-    if (n == 0)
-        return rip_status::ok;
-    std::copy_n(source.dn_names, n, target.dn_names);
-    if (source.dn_tints)
-        std::copy_n(source.dn_tints, n, target.dn_tints);
-    if (source.dn_levels)
-        std::copy_n(source.dn_levels, n, target.dn_levels);
-    if (source.dn_levels_out)
-        std::copy_n(source.dn_levels_out, n, target.dn_levels_out);
+    colour_copy_devicen(target, source);
     return rip_status::ok;
 }
 

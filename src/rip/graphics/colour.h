@@ -177,6 +177,11 @@ int colour_ncomps(const colour_record& colour);
 // The number of components that the colour has after an Indexed space's lookup.
 int colour_base_ncomps(const colour_record& colour);
 
+// Lets the arrays of a DeviceN colour lie in this block, which has so many bytes for each of its colorants.
+inline constexpr size_t devicen_colorant_bytes = sizeof(ps_value) + sizeof(float) + 2 * sizeof(uint16_t);
+void colour_place_devicen(colour_record& colour, void* block);
+// Copies the arrays. Both colours have the same number of colorants.
+void colour_copy_devicen(colour_record& target, const colour_record& source);
 // Gives a DeviceN colour arrays of its own for this many colorants, without releasing those that it has. Returns false
 // when memory is short.
 [[nodiscard]] bool colour_new_devicen(rip_context* ctx, colour_record& colour, size_t count);

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -201,6 +202,8 @@ private:
     // ----- dashes
     void restart_dash();
     bool dashed(const piece& p);
+    bool draw_dash(const piece& p, vec from, vec to);
+    std::optional<std::pair<double, double>> part_with_dashes(const piece& p, double whole);
     std::pair<double, double> visible_part(const piece& p, double whole) const;
     bool end_dash();
     bool close_dashes();
@@ -812,25 +815,44 @@ void stroker::restart_dash() {
     dash_used = offset;
 }
 
+// Draws the part of a straight piece that a dash covers.
+bool stroker::draw_dash(const piece& p, vec from, vec to) {
+    dash_fresh = dot_due = false;
+    snapped_away.clear();
+    if (pieces.empty())
+        point = from;
+    piece part = straight_piece(from, to, from, to, p.continues && !pieces.empty());
+    if (from == p.from) {
+        part.raw_from = p.raw_from;
+        part.start = p.start;
+        part.raw_start = p.raw_start;
+    }
+    if (to == p.to) {
+        part.raw_to = p.raw_to;
+        part.end = p.end;
+        part.raw_end = p.raw_end;
+    }
+    return add(part);
+}
+
+// The distances between which the dashes of a line have to be found. There are none for a line that is drawn whole.
+std::optional<std::pair<double, double>> stroker::part_with_dashes(const piece& p, double whole) {
+    // Far curves are made of many lines that are not so long.
+    constexpr double many_periods = 1000, very_many_periods = 20'000;
+    periods_told += whole / dash_period;
+    const bool is_far = whole > dash_period * many_periods || periods_told > very_many_periods;
+    const auto [enters, leaves] = is_far ? visible_part(p, whole) : std::pair{0.0, whole};
+    // No page shows this many dashes on one line. They come of a matrix that makes the pen boundless.
+    constexpr double most_periods = 200'000;
+    // So far from the line's start, the rounding of the distance moves the dashes.
+    constexpr double most_periods_before = 1e10;
+    // An endless line has no such numbers, for which no comparison holds.
+    if (leaves - enters <= dash_period * most_periods && enters <= dash_period * most_periods_before)
+        return std::pair{enters, leaves};
+    return std::nullopt;
+}
+
 bool stroker::dashed(const piece& p) {
-    const auto draw = [&](vec from, vec to) {
-        dash_fresh = dot_due = false;
-        snapped_away.clear();
-        if (pieces.empty())
-            point = from;
-        piece part = straight_piece(from, to, from, to, p.continues && !pieces.empty());
-        if (from == p.from) {
-            part.raw_from = p.raw_from;
-            part.start = p.start;
-            part.raw_start = p.raw_start;
-        }
-        if (to == p.to) {
-            part.raw_to = p.raw_to;
-            part.end = p.end;
-            part.raw_end = p.raw_end;
-        }
-        return add(part);
-    };
     const vec delta = p.to - p.from;
     const double whole = length(to_user(delta));
     if (whole == 0) {
@@ -852,22 +874,12 @@ bool stroker::dashed(const piece& p) {
     constexpr double part = 1.0 / 128;
     const double rounding = std::min(part * whole / length(delta), dash_period / 2);
     const bool round = gs.cap() == line_cap::round;
-    // Far curves are made of many lines that are not so long.
-    constexpr double many_periods = 1000, very_many_periods = 20'000;
-    periods_told += whole / dash_period;
-    const bool is_far = whole > dash_period * many_periods || periods_told > very_many_periods;
-    const auto [enters, leaves] = is_far ? visible_part(p, whole) : std::pair{0.0, whole};
-    // No page shows this many dashes on one line. They come of a matrix that makes the pen boundless.
-    constexpr double most_periods = 200'000;
-    // So far from the line's start, the rounding of the distance moves the dashes.
-    constexpr double most_periods_before = 1e10;
-    // An endless line has no such numbers, for which no comparison holds.
-    const bool is_drawable =
-        leaves - enters <= dash_period * most_periods && enters <= dash_period * most_periods_before;
-    if (!is_drawable) {
+    const auto with_dashes = part_with_dashes(p, whole);
+    if (!with_dashes) {
         dash_on = true;
-        return draw(p.from, p.to);
+        return draw_dash(p, p.from, p.to);
     }
+    const auto [enters, leaves] = *with_dashes;
     double done = 0;
     // Far lines may have more dashes than anybody could draw: pass over whole periods that nobody sees.
     const auto pass_over = [&](double until) {
@@ -893,7 +905,7 @@ bool stroker::dashed(const piece& p) {
         if (dash_on) {
             // A dash without length has caps all the same, across the line's direction.
             const vec from = at == to && !round && pieces.empty() ? at - step * 0.005F : at;
-            if (!draw(from, to) || !end_dash())
+            if (!draw_dash(p, from, to) || !end_dash())
                 return false;
         }
         dash_on = !dash_on;
@@ -903,7 +915,7 @@ bool stroker::dashed(const piece& p) {
     }
     // A dash that would begin just where the line ends leaves no mark here.
     const bool begins_at_end = done > 0 && whole - done <= rounding;
-    if (dash_on && !begins_at_end && !draw(place(done), p.to))
+    if (dash_on && !begins_at_end && !draw_dash(p, place(done), p.to))
         return false;
     dash_used += static_cast<float>(whole - done);
     return true;

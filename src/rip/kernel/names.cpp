@@ -258,16 +258,21 @@ ps_value ps_to_name(rip_context* ctx, ps_value value) {
     return ps_is_string(value) ? ps_name_intern(ctx, value.as<ps_string>()->text()) : value;
 }
 
+// The statuses of errors lie this far apart.
+constexpr int error_step = static_cast<int>(rip_status::configurationerror) - static_cast<int>(rip_status::undefined);
+
 ps_value ps_error_name(rip_status code) {
-    auto word = static_cast<int>(code);
-    return ps_sysname(first_error_name + (word < 18 ? 0 : (word - 10) / 8));
+    const int place =
+        failed(code) ? 1 + (static_cast<int>(code) - static_cast<int>(rip_status::undefined)) / error_step : 0;
+    return ps_sysname(no_error_name + place);
 }
 
 rip_status ps_error_from_name(ps_value name) {
-    int place = ps_sysname_index(name) - first_error_name;
-    if (place < 0 || place > 39)
-        return rip_status::undefined;
-    return place ? static_cast<rip_status>(place * 8 + 10) : rip_status::ok;
+    const int place = ps_sysname_index(name) - no_error_name;
+    if (place == 0)
+        return rip_status::ok;
+    const auto code = static_cast<rip_status>(static_cast<int>(rip_status::undefined) + (place - 1) * error_step);
+    return place > 0 && code <= rip_status::finished ? code : rip_status::undefined;
 }
 
 ps_value ps_type_name(ps_type type) {

@@ -31,8 +31,7 @@ inline constexpr int system_name_count = std::size(system_names);
 // These are places in fixed.inc.
 inline constexpr int first_glyph_name = 0;   // The 391 standard strings of CFF begin here, with .notdef.
 inline constexpr int glyph_name_count = 229; // This many of them are the names of standard glyphs.
-// `none` stands here, and then the errors in the order of rip_status.
-inline constexpr int first_error_name = 391;
+inline constexpr int no_error_name = 391;    // `none` stands here, and then the errors in the order of rip_status.
 
 namespace names_detail {
 constexpr uint32_t hash(std::string_view text) {
@@ -66,9 +65,9 @@ constexpr int system_name_index(std::string_view text) {
 }
 
 constexpr ps_value ps_name_of_index(int64_t index) {
-    return ps_value::from_bits(static_cast<uint64_t>(index + 46) << 3 | 2);
+    return ps_value::from_bits(first_name_word + (static_cast<uint64_t>(index) << 3));
 }
-constexpr uint32_t ps_name_index(ps_value name) { return static_cast<uint32_t>(name.bits >> 3) - 46; }
+constexpr uint32_t ps_name_index(ps_value name) { return static_cast<uint32_t>((name.bits - first_name_word) >> 3); }
 
 consteval ps_value operator""_n(const char* text, size_t length) {
     int index = system_name_index({text, length});

@@ -991,6 +991,45 @@ static bool operator_follows(rip_context* ctx, const uint8_t* p, const uint8_t* 
     return ps_is_dict(operators) && name.is_name() && ps_dict_find(operators.as<ps_dict>(), name);
 }
 
+// An operator within an array or dictionary of a content stream tells that this one lacks its end, and closes it. But
+// in an array that has its end further on, the operator stands by mistake. Returns ps_no_value if nothing is to be
+// closed before the word at `p`.
+static ps_value close_before_operator(rip_context* ctx, scan_state& state, const uint8_t* p, const uint8_t* end) {
+    const int64_t position = state.file->body->position();
+    if (position < state.closed_at)
+        return ps_no_value;
+    if (end - p < 4 && !state.ended)
+        return scan_more;
+    if (!operator_follows(ctx, p, end))
+        return ps_no_value;
+    constexpr ptrdiff_t farthest = 1024; // less than any buffer holds
+    const uint8_t* bracket = next_bracket(p, end);
+    if (bracket == end && end - p < farthest && !state.ended)
+        return scan_more;
+    if (bracket == end || *bracket != ']')
+        return close_unfinished(ctx, state);
+    state.closed_at = position + (bracket - p);
+    return ps_no_value;
+}
+
+// What is open at the end of the data is closed, or stays on the stack.
+static ps_value end_of_data(rip_context* ctx, scan_state& state) {
+    if (state.depth == 0)
+        return rip_status::ok;
+    if (state.closes) {
+        state.cut = true;
+        return close_unfinished(ctx, state);
+    }
+    while (state.depth > 0) {
+        const ps_value array = array_close(ctx, state, !state.pdf);
+        if (array.is_error())
+            return array;
+        if (array.is_object() && failed(ps_push(ctx, array)))
+            ps_unref(ctx, array);
+    }
+    return rip_status::syntaxerror;
+}
+
 static ps_value next_token(rip_context* ctx, scan_state& state) {
     file_body* f = state.file->body;
     const char_class* classes = ctx->scanner->classes;
@@ -999,24 +1038,8 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
     while (p != end && (classes[*p] >= char_class::space || (*p == 127 && !state.pdf)))
         ++p;
     f->take(p - f->ptr);
-    if (p == end) {
-        if (!state.ended)
-            return scan_more;
-        if (state.depth == 0)
-            return rip_status::ok;
-        if (state.closes) {
-            state.cut = true;
-            return close_unfinished(ctx, state);
-        }
-        while (state.depth > 0) { // what is open stays on the stack
-            ps_value array = array_close(ctx, state, !state.pdf);
-            if (array.is_error())
-                return array;
-            if (array.is_object() && failed(ps_push(ctx, array)))
-                ps_unref(ctx, array);
-        }
-        return rip_status::syntaxerror;
-    }
+    if (p == end)
+        return state.ended ? end_of_data(ctx, state) : scan_more;
     uint8_t c = *p;
     switch (c) {
     case '+':
@@ -1078,21 +1101,9 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
     default:
         break;
     }
-    if (state.content && state.depth && ctx->params.repair_broken_pdf && classes[c] == char_class::regular &&
-        f->position() >= state.closed_at) {
-        if (end - p < 4 && !state.ended)
-            return scan_more;
-        // It ends an unfinished array or dictionary, unless it stands by mistake in an array that has its end.
-        if (operator_follows(ctx, p, end)) {
-            constexpr ptrdiff_t farthest = 1024; // less than any buffer holds
-            const uint8_t* bracket = next_bracket(p, end);
-            if (bracket == end && end - p < farthest && !state.ended)
-                return scan_more;
-            if (bracket == end || *bracket != ']')
-                return close_unfinished(ctx, state);
-            state.closed_at = f->position() + (bracket - p);
-        }
-    }
+    if (state.content && state.depth && ctx->params.repair_broken_pdf && classes[c] == char_class::regular)
+        if (const ps_value closed = close_before_operator(ctx, state, p, end); closed != ps_no_value)
+            return closed;
     if (classes[c] == char_class::regular && !(state.pdf && c == 127))
         return name_begin(ctx, state, kind_executable);
     if (c >= 128 && c < 150) {

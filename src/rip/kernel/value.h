@@ -77,6 +77,17 @@ constexpr rip_status accepted(rip_status s) { return s == rip_status::handled ? 
             return status_;                                                                                            \
     } while (false)
 
+// The words of immediates that are neither statuses nor names. Those of names follow.
+enum immediate_word : uint64_t {
+    word_null = 330,
+    word_true = 338,
+    word_false = 346,
+    word_mark = 354,
+    word_dict_mark = 358,
+    word_no_value = 362,
+    first_name_word = 370,
+};
+
 // A ps_value converts to this type by itself, so that it can stand in a `switch`.
 enum class ps_word : uint64_t {};
 
@@ -103,26 +114,28 @@ public:
     static constexpr ps_value of_real(float f) {
         return from_bits(static_cast<uint64_t>(std::bit_cast<uint32_t>(f)) << 32 | 3);
     }
-    static constexpr ps_value of_bool(bool b) { return from_bits(b ? 338 : 346); }
+    static constexpr ps_value of_bool(bool b) { return from_bits(b ? word_true : word_false); }
 
     constexpr bool is_int() const { return (bits & 3) == 1; }
     constexpr bool is_real() const { return (bits & 3) == 3; }
     // Immediates here are names, null, booleans, marks and statuses.
     constexpr bool is_immediate() const { return (bits & 3) == 2; }
-    constexpr bool is_name() const { return (bits & 3) == 2 && bits > 366; }
-    constexpr bool is_exec_name() const { return (bits & 7) == 6 && bits > 366; }
+    constexpr bool is_name() const { return (bits & 3) == 2 && bits >= first_name_word; }
+    constexpr bool is_exec_name() const { return (bits & 7) == 6 && bits >= first_name_word; }
     constexpr bool is_executable_immediate() const { return (bits & 7) == 6; }
-    constexpr bool is_null() const { return (bits & ~uint64_t{4}) == 330; }
-    constexpr bool is_bool() const { return is_true() || (bits & ~uint64_t{4}) == 346; }
-    constexpr bool is_true() const { return (bits & ~uint64_t{4}) == 338; }
+    constexpr bool is_null() const { return (bits & ~uint64_t{4}) == word_null; }
+    constexpr bool is_bool() const { return is_true() || (bits & ~uint64_t{4}) == word_false; }
+    constexpr bool is_true() const { return (bits & ~uint64_t{4}) == word_true; }
     // The mark that `<<` leaves counts too.
-    constexpr bool is_mark() const { return (bits & ~uint64_t{4}) == 354 || bits == 358; }
+    constexpr bool is_mark() const { return (bits & ~uint64_t{4}) == word_mark || bits == word_dict_mark; }
     constexpr bool is_object() const { return (bits & 3) == 0 && bits != 0; }
     bool is_object(ps_type type) const;
     bool is_number() const; // Boxed integers count too.
     // These two tell an error or status from a result, where a function returns either.
-    constexpr bool is_error() const { return (bits & 3) == 2 && bits <= 322 && bits >= 18; }
-    constexpr bool is_status() const { return bits <= 322 && (bits & 3) % 2 == 0 && (bits == 0 || (bits & 3) == 2); }
+    constexpr bool is_error() const { return is_status() && status() >= rip_status::undefined; }
+    constexpr bool is_status() const {
+        return bits == 0 || ((bits & 3) == 2 && bits <= static_cast<uint64_t>(rip_status::finished));
+    }
 
     constexpr int64_t integer() const { return static_cast<int64_t>(bits) >> 2; }
     constexpr float real() const { return std::bit_cast<float>(static_cast<uint32_t>(bits >> 32)); }
@@ -139,13 +152,13 @@ public:
     friend constexpr bool operator==(ps_value a, ps_value b) { return a.bits == b.bits; }
 };
 
-inline constexpr ps_value ps_null = ps_value::from_bits(330);
-inline constexpr ps_value ps_true = ps_value::from_bits(338);
-inline constexpr ps_value ps_false = ps_value::from_bits(346);
-inline constexpr ps_value ps_mark = ps_value::from_bits(354);
-inline constexpr ps_value ps_dict_mark = ps_value::from_bits(358); // The operator `<<` leaves this mark.
+inline constexpr ps_value ps_null = ps_value::from_bits(word_null);
+inline constexpr ps_value ps_true = ps_value::from_bits(word_true);
+inline constexpr ps_value ps_false = ps_value::from_bits(word_false);
+inline constexpr ps_value ps_mark = ps_value::from_bits(word_mark);
+inline constexpr ps_value ps_dict_mark = ps_value::from_bits(word_dict_mark); // The operator `<<` leaves this mark.
 // This word is no value. It marks an empty dictionary slot, a failed search, and the place beneath the operand stack.
-inline constexpr ps_value ps_no_value = ps_value::from_bits(362);
+inline constexpr ps_value ps_no_value = ps_value::from_bits(word_no_value);
 
 // These are the bits of ps_object::attributes.
 enum ps_attribute : uint32_t {

@@ -137,6 +137,59 @@ struct component_line {
     float unlimited(float offset) const { return in_row + offset * by_x; }
 };
 
+// The colours of a triangle. They change evenly from its first corner on.
+struct triangle_colours {
+    float x, y; // that corner
+    std::array<float, max_values> corner, by_y;
+    std::array<component_line, max_values> lines; // in the current row
+
+    triangle_colours(const vertex& a, const vertex& b, const vertex& c, size_t components) : x(a.x), y(a.y) {
+        const double area = static_cast<double>(b.x - a.x) * (c.y - a.y) - static_cast<double>(c.x - a.x) * (b.y - a.y);
+        for (size_t i = 0; i < components; ++i) {
+            const double db = b.v[i] - a.v[i], dc = c.v[i] - a.v[i];
+            corner[i] = a.v[i];
+            lines[i].by_x = area == 0 ? 0 : static_cast<float>((db * (c.y - a.y) - dc * (b.y - a.y)) / area);
+            by_y[i] = area == 0 ? 0 : static_cast<float>((dc * (b.x - a.x) - db * (c.x - a.x)) / area);
+            lines[i].low = std::min({a.v[i], b.v[i], c.v[i]});
+            lines[i].high = std::max({a.v[i], b.v[i], c.v[i]});
+        }
+    }
+    void begin_row(int32_t row, size_t components) {
+        for (size_t i = 0; i < components; ++i)
+            lines[i].in_row = corner[i] + (static_cast<float>(row) + 0.5F - y) * by_y[i];
+    }
+    // Summing up steps would make a pixel's colour depend on where the clip begins.
+    float offset_of(int32_t column) const { return static_cast<float>(column) + 0.5F - x; }
+    float at(int32_t column, size_t component) const { return lines[component].at(offset_of(column)); }
+};
+
+// Returns the columns that the triangle touches between `row` and `row + 1`.
+touched columns_in_row(const vertex& a, const vertex& b, const vertex& c, int32_t row) {
+    float x0 = 1e9F, x1 = -1e9F;
+    const auto reach = [&](float x) {
+        x0 = std::min(x0, x);
+        x1 = std::max(x1, x);
+    };
+    const auto low_y = static_cast<float>(row), high_y = low_y + 1;
+    const auto edge = [&](const vertex& p, const vertex& q) {
+        const float from = std::max(low_y, std::min(p.y, q.y)), to = std::min(high_y, std::max(p.y, q.y));
+        if (from > to)
+            return;
+        if (p.y == q.y) {
+            reach(p.x);
+            reach(q.x);
+            return;
+        }
+        const float slope = (q.x - p.x) / (q.y - p.y);
+        reach(p.x + (from - p.y) * slope);
+        reach(p.x + (to - p.y) * slope);
+    };
+    edge(a, b);
+    edge(b, c);
+    edge(c, a);
+    return {x0, x1};
+}
+
 constexpr int32_t long_run = 64; // pixels
 
 // Writes the samples of a run of pixels, with three components between 0 and 1. It does for many pixels at once what
@@ -801,86 +854,51 @@ private:
             return;
         const touched rows(bottom, top);
         const int32_t y0 = std::max(strip_start, rows.first), y1 = std::min(strip_end, rows.end);
-        const double area = static_cast<double>(b.x - a.x) * (c.y - a.y) - static_cast<double>(c.x - a.x) * (b.y - a.y);
-        const auto n = static_cast<size_t>(values);
-        std::array<float, max_values> by_y;
-        std::array<component_line, max_values> lines;
-        for (size_t i = 0; i < n; ++i) {
-            const double db = b.v[i] - a.v[i], dc = c.v[i] - a.v[i];
-            lines[i].by_x = area == 0 ? 0 : static_cast<float>((db * (c.y - a.y) - dc * (b.y - a.y)) / area);
-            by_y[i] = area == 0 ? 0 : static_cast<float>((dc * (b.x - a.x) - db * (c.x - a.x)) / area);
-            lines[i].low = std::min({a.v[i], b.v[i], c.v[i]});
-            lines[i].high = std::max({a.v[i], b.v[i], c.v[i]});
-        }
-        const size_t size = maker.size(), width = static_cast<size_t>(visible.x1 - visible.x0);
+        const auto components = static_cast<size_t>(values);
+        triangle_colours colours(a, b, c, components);
         for (int32_t y = y0; y < y1; ++y) {
-            float x0 = 1e9F, x1 = -1e9F; // of the part between y and y + 1
-            const auto low_y = static_cast<float>(y), high_y = low_y + 1;
-            const auto edge = [&](const vertex& p, const vertex& q) {
-                const float from = std::max(low_y, std::min(p.y, q.y)), to = std::min(high_y, std::max(p.y, q.y));
-                if (from > to)
-                    return;
-                const auto reach = [&](float x) {
-                    x0 = std::min(x0, x);
-                    x1 = std::max(x1, x);
-                };
-                if (p.y == q.y) {
-                    reach(p.x);
-                    reach(q.x);
-                    return;
-                }
-                const float slope = (q.x - p.x) / (q.y - p.y);
-                reach(p.x + (from - p.y) * slope);
-                reach(p.x + (to - p.y) * slope);
-            };
-            edge(a, b);
-            edge(b, c);
-            edge(c, a);
-            if (x0 > x1)
-                continue;
-            const touched columns(x0, x1);
+            const touched columns = columns_in_row(a, b, c, y);
             const int32_t from = std::max(visible.x0, columns.first), to = std::min(visible.x1, columns.end);
             if (from >= to)
                 continue;
-            for (size_t i = 0; i < n; ++i)
-                lines[i].in_row = a.v[i] + (low_y + 0.5F - a.y) * by_y[i];
-            // Summing up steps would make a pixel's colour depend on where the clip begins.
-            const auto value_at = [&](int32_t x, size_t i) { return lines[i].at(static_cast<float>(x) + 0.5F - a.x); };
-            const auto paint = [&](int32_t first, int32_t end) {
-                const auto row = static_cast<size_t>(y - strip_start);
-                paint_run(masks.data() + row * mask_bytes(), first - visible.x0, end - visible.x0);
-                uint8_t* out = samples.data() + (row * width + static_cast<size_t>(first - visible.x0)) * size;
-                if (by_function) {
-                    steps.clear();
-                    for (int32_t x = first; x < end; ++x)
-                        steps.push_back(colour_ramp::step_at(value_at(x, 0), ramp->last_step()));
-                    ramp->copy(steps.data(), end - first, out);
-                    return;
-                }
-                const auto is_gentle = [&](const component_line& line) {
-                    constexpr float steep = 1 << 14; // A sample beside the limits must still be an integer.
-                    const auto offset = [&](int32_t x) { return static_cast<float>(x) + 0.5F - a.x; };
-                    return std::fabs(line.unlimited(offset(first))) < steep &&
-                           std::fabs(line.unlimited(offset(end + long_run))) < steep;
-                };
-                if (maker.comps == 3 && maker.has_unit_ranges && end - first >= long_run &&
-                    std::all_of(lines.begin(), lines.begin() + 3, is_gentle)) {
-                    const auto fill = maker.bytes == 1 ? fill_run_of_bytes : fill_run_of_words;
-                    return fill(lines.data(), first, a.x, end - first, out);
-                }
-                std::array<float, max_values> colour;
-                for (int32_t x = first; x < end; ++x, out += size) {
-                    for (size_t i = 0; i < n; ++i)
-                        colour[i] = value_at(x, i);
-                    maker.put(colour.data(), out);
-                }
-            };
+            colours.begin_row(y, components);
             if (backwards) {
-                paint_free(y - strip_start, from, to, paint);
+                paint_free(y - strip_start, from, to,
+                           [&](int32_t first, int32_t end) { paint(colours, y, first, end); });
             } else {
-                paint(from, to);
+                paint(colours, y, from, to);
                 work += static_cast<size_t>(to - from);
             }
+        }
+    }
+
+    void paint(const triangle_colours& colours, int32_t y, int32_t first, int32_t end) {
+        const size_t size = maker.size(), width = static_cast<size_t>(visible.x1 - visible.x0);
+        const auto row = static_cast<size_t>(y - strip_start);
+        paint_run(masks.data() + row * mask_bytes(), first - visible.x0, end - visible.x0);
+        uint8_t* out = samples.data() + (row * width + static_cast<size_t>(first - visible.x0)) * size;
+        if (by_function) {
+            steps.clear();
+            for (int32_t x = first; x < end; ++x)
+                steps.push_back(colour_ramp::step_at(colours.at(x, 0), ramp->last_step()));
+            ramp->copy(steps.data(), end - first, out);
+            return;
+        }
+        const auto is_gentle = [&](const component_line& line) {
+            constexpr float steep = 1 << 14; // A sample beside the limits must still be an integer.
+            return std::fabs(line.unlimited(colours.offset_of(first))) < steep &&
+                   std::fabs(line.unlimited(colours.offset_of(end + long_run))) < steep;
+        };
+        if (maker.comps == 3 && maker.has_unit_ranges && end - first >= long_run &&
+            std::all_of(colours.lines.begin(), colours.lines.begin() + 3, is_gentle)) {
+            const auto fill = maker.bytes == 1 ? fill_run_of_bytes : fill_run_of_words;
+            return fill(colours.lines.data(), first, colours.x, end - first, out);
+        }
+        std::array<float, max_values> colour;
+        for (int32_t x = first; x < end; ++x, out += size) {
+            for (size_t i = 0; i < static_cast<size_t>(values); ++i)
+                colour[i] = colours.at(x, i);
+            maker.put(colour.data(), out);
         }
     }
 

@@ -361,6 +361,12 @@ int ramp_length(double pixels) {
 // told apart, but they let a function jump at the right place.
 constexpr int32_t usual_blend_steps = 1024;
 
+// Returns how many pixels a side an output pixel of an anti-aliased page averages. A shape has no colours, and so none
+// that could be shared.
+int32_t output_pixel_side(const gstate& gs) {
+    return gs.page_device && !(gs.device_flags & dev_no_transfer) ? gs.page_device->band_granule : 1;
+}
+
 // ----- type 1
 
 class function_rows final : public shading_rows {
@@ -654,8 +660,7 @@ public:
         if (ctx->params.max_blend_steps < usual_blend_steps)
             steps = std::clamp(ctx->params.max_blend_steps, 2, steps);
         // The average of an output pixel is the colour of its middle if its samples hardly differ.
-        const page_params* page = ctx->gs->page_device;
-        const int32_t side = page && !(ctx->gs->device_flags & dev_no_transfer) ? page->band_granule : 0;
+        const int32_t side = output_pixel_side(*ctx->gs);
         if (by_x != 0 && by_y != 0 && side > 1) {
             RETURN_IF_FAILED(shading_ramp(ctx, maker, d.domain[0], d.domain[0] + d.domain[1], steps, ramp));
             const double to_corner = 0.5 * (side - 1) * (std::fabs(by_x) + std::fabs(by_y));
@@ -810,15 +815,25 @@ public:
         circles = {r0, dr, cx, cy, a, d.extend[0] ? -far : 0, d.extend[1] ? far : 1};
         const double length = std::max(std::hypot(cx, cy) + std::fabs(dr), std::max<double>(r0, r0 + dr)) * scale;
         RETURN_IF_FAILED(shading_ramp(ctx, maker, d.domain[0], d.domain[0] + d.domain[1], ramp_length(length), ramp));
+        // Circles that shrink to a point, or go on inside the smaller one, cover a disc.
+        const bool grows = r0 < r1;
+        const bool makes_disc =
+            std::hypot(cx, cy) < std::fabs(dr) && (d.extend[grows ? 0 : 1] || std::min(r0, r1) == 0);
         // The average of an output pixel is the colour of its middle if its samples hardly differ.
-        const page_params* page = ctx->gs->page_device;
-        if (const int32_t side = page ? page->band_granule : 0; side > 1 && covers_all) {
+        if (const int32_t side = output_pixel_side(*ctx->gs); side > 1 && makes_disc) {
             const auto [ax, ay, bx, by] = std::array{inverse.a, inverse.b, inverse.c, inverse.d};
             const double to_corner =
                 0.5 * (side - 1) * std::max(std::hypot(ax + bx, ay + by), std::hypot(ax - bx, ay - by));
             const double part = to_corner / (std::fabs(dr) - std::hypot(cx, cy));
-            if (part < 1 && ramp->is_smooth(maker, static_cast<int>(std::ceil(part * ramp->last_step()))))
+            if (part < 1 && ramp->is_smooth(maker, static_cast<int>(std::ceil(part * ramp->last_step())))) {
                 use_cells(side);
+                masks_pixels = true;
+                rim_x = d.coords[grows ? 3 : 0];
+                rim_y = d.coords[grows ? 4 : 1];
+                rim_radius = d.extend[grows ? 1 : 0] ? far : std::max(r0, r1);
+                circles.first = -far; // Cells on the rim have its colour, even if their middle lies outside.
+                circles.last = far;
+            }
         }
         return rip_status::ok;
     }
@@ -840,7 +855,8 @@ private:
             const auto next = std::find(from, end, no_step);
             const auto x0 = static_cast<int32_t>(from - steps.begin()), x1 = static_cast<int32_t>(next - steps.begin());
             RETURN_IF_FAILED(ramp->put(maker, steps.data() + x0, x1 - x0, to + static_cast<size_t>(x0) * size));
-            paint_run(mask, x0, x1);
+            if (!masks_pixels)
+                paint_run(mask, x0, x1);
             from = next;
         }
         if (noise)
@@ -850,8 +866,21 @@ private:
         return rip_status::ok;
     }
 
+    // A row crosses the rim at the two roots of a square equation.
+    void mask_pixels(int32_t y, uint8_t* mask) override {
+        const row_line p = line_of(inverse, visible.x0 + 0.5, y + 0.5);
+        const double x = p.x - rim_x, y0 = p.y - rim_y, a = p.dx * p.dx + p.dy * p.dy, b = x * p.dx + y0 * p.dy;
+        const double w = std::sqrt(b * b - a * (x * x + y0 * y0 - rim_radius * rim_radius));
+        const auto column = [width = columns() * cell_width](double at) {
+            return static_cast<int32_t>(std::clamp<double>(std::ceil(at), 0, width));
+        };
+        if (w >= 0) // It is a NaN where the row passes by.
+            paint_run(mask, column((-b - w) / a), column((-b + w) / a));
+    }
+
     rip_matrix inverse;
     circle_family circles;
+    double rim_x = 0, rim_y = 0, rim_radius = 0; // of the disc that is painted, where masks_pixels is set
     std::shared_ptr<colour_ramp> ramp;
     std::vector<int32_t> steps; // the ramp's, for the pixels of a row
 };

@@ -344,28 +344,39 @@ bool may_record_pixels(rip_context* ctx) {
     return (double{clip.x1} - clip.x0) * (double{clip.y1} - clip.y0) <= most;
 }
 
-rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_holder& instance, bool may_wait) {
-    int32_t paint, tiling;
-    float box[4], x_step, y_step;
-    if (!ps_get_int(ps_dict_get(dict, "PaintType"_n), &paint) ||
-        !ps_get_int(ps_dict_get(dict, "TilingType"_n), &tiling))
-        return rip_status::typecheck;
-    if (paint < 1 || paint > 2 || tiling < 1 || tiling > 3)
-        return rip_status::rangecheck;
-    if (!ps_get_float_array(ps_dict_get(dict, "BBox"_n), box, 4) ||
-        !ps_get_float(ps_dict_get(dict, "XStep"_n), &x_step) || !ps_get_float(ps_dict_get(dict, "YStep"_n), &y_step))
-        return rip_status::typecheck;
-    if (x_step == 0 || y_step == 0)
-        return rip_status::rangecheck;
-    if (!ps_is_procedure(ps_dict_get(dict, "PaintProc"_n)))
-        return rip_status::typecheck;
-    if (box[0] > box[2])
-        std::swap(box[0], box[2]);
-    if (box[1] > box[3])
-        std::swap(box[1], box[3]);
-    x_step = std::fabs(x_step);
-    y_step = std::fabs(y_step);
+// What the dictionary of a tiling pattern says.
+struct tiling_values {
+    int32_t paint_type, tiling_type;
+    float box[4], x_step, y_step; // The steps are positive.
 
+    rip_status read(const ps_dict* dict) {
+        if (!ps_get_int(ps_dict_get(dict, "PaintType"_n), &paint_type) ||
+            !ps_get_int(ps_dict_get(dict, "TilingType"_n), &tiling_type))
+            return rip_status::typecheck;
+        if (paint_type < 1 || paint_type > 2 || tiling_type < 1 || tiling_type > 3)
+            return rip_status::rangecheck;
+        if (!ps_get_float_array(ps_dict_get(dict, "BBox"_n), box, 4) ||
+            !ps_get_float(ps_dict_get(dict, "XStep"_n), &x_step) ||
+            !ps_get_float(ps_dict_get(dict, "YStep"_n), &y_step))
+            return rip_status::typecheck;
+        if (x_step == 0 || y_step == 0)
+            return rip_status::rangecheck;
+        if (!ps_is_procedure(ps_dict_get(dict, "PaintProc"_n)))
+            return rip_status::typecheck;
+        if (box[0] > box[2])
+            std::swap(box[0], box[2]);
+        if (box[1] > box[3])
+            std::swap(box[1], box[3]);
+        x_step = std::fabs(x_step);
+        y_step = std::fabs(y_step);
+        return rip_status::ok;
+    }
+};
+
+rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_holder& instance, bool may_wait) {
+    tiling_values values;
+    RETURN_IF_FAILED(values.read(dict));
+    auto& [paint_type, tiling_type, box, x_step, y_step] = values;
     gstate* gs = ctx->gs;
     rip_matrix m;
     mtx_concat(m, given, gs->ctm);
@@ -381,7 +392,7 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     };
     // Marks could fill a small cell though they are far smaller, if they got each pixel that they touch.
     const bool is_small = how == enlargement::none && is_smaller_than(10.5F);
-    const bool is_fitted = tiling != 2 || (is_small && has_whole_steps(m, x_step, y_step));
+    const bool is_fitted = tiling_type != 2 || (is_small && has_whole_steps(m, x_step, y_step));
     if (is_fitted && !(gs->device_flags & dev_keeps_geometry))
         for (rip_matrix* placed : {&m, &enlarged}) {
             snap_steps(placed->a, placed->b, x_step);
@@ -395,8 +406,8 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     if (!pattern)
         return rip_status::VMerror;
     auto* t = pattern->tiling = new tiling_data{};
-    t->paint_type = static_cast<uint8_t>(paint);
-    t->tiling_type = static_cast<uint8_t>(tiling);
+    t->paint_type = static_cast<uint8_t>(paint_type);
+    t->tiling_type = static_cast<uint8_t>(tiling_type);
 
     dl_place(gs, identity_matrix, t->cell_state);
     t->x_step = x_step;

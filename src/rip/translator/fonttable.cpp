@@ -254,7 +254,7 @@ xlat_font& add_font(xlat_job& job, const xlat_glyph_source& source, bool residen
         font.outlines = {};
     }
     describe(job.ctx, program, font);
-    // Interpreters agree on the unit of Metrics2 only where all of a font's dictionaries have the usual matrix.
+    // Ghostscript 10.00 reads Metrics2 in the unit of the glyph's own dictionary, and this engine in that of the first.
     font.vertical &= std::ranges::all_of(font.description.dicts,
                                          [](const cff_record& own) { return own.font_matrix == usual_font_matrix; });
     font.embedding_rights =

@@ -189,9 +189,8 @@ void xlat_font_writer::write_cid_identity() const {
         << " ;\nend\n/CIDCount " << cid_count() << " ;\n";
 }
 
-// Within the font's dictionary, also for an addition. Interpreters disagree about the unit of a vertical origin, so
-// every glyph has it at 0, and text is placed by the horizontal origins. The CDevProc replaces the one that they would
-// add.
+// Within the font's dictionary, also for an addition. Ghostscript 10.00 takes the vertical origins of a CIDFontType 0
+// for a thousandth of what they are. So every glyph has its own at 0, and text is placed by the horizontal origins.
 void xlat_font_writer::write_vertical_metrics() const {
     if (!font.vertical)
         return;
@@ -199,7 +198,7 @@ void xlat_font_writer::write_vertical_metrics() const {
     if (is_addition())
         out << "Metrics2 begin\n";
     else
-        out << "/CDevProc{pop}!\n/Metrics2 " << capacity() << " ^\n";
+        out << "/Metrics2 " << capacity() << " ^\n";
     for (const xlat_glyph& glyph : new_glyphs()) {
         const float metrics[] = {glyph.advance.x * em, glyph.advance.y * em, 0, 0};
         out << glyph.code << ' ' << xlat_reals{metrics} << ";\n";

@@ -3,8 +3,10 @@
 #include "rip/fonts/truetype/instructions.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdlib>
+#include <initializer_list>
 #include <span>
 #include <utility>
 
@@ -746,6 +748,15 @@ bool tt_hinter::point_instruction(uint8_t op) {
         p->touched_y = p->touched_y && !gs.freedom.y;
         return true;
     }
+    case ISECT:
+        return intersect();
+    case IUP_Y:
+    case IUP_X:
+        if (!gs.still)
+            interpolate_untouched(op == IUP_X);
+        return true;
+    case IP:
+        return interpolate_points();
     default:
         return false;
     }
@@ -919,6 +930,8 @@ bool tt_hinter::state_instruction(uint8_t op) {
 
 bool tt_hinter::stack_instruction(uint8_t op) {
     using enum tt_op::code;
+    if (op >= PUSHB)
+        return push_bytes((op & 7U) + 1, op >= PUSHW ? 2 : 1);
     switch (op) {
     case DUP: {
         const int32_t v = pop();
@@ -1134,176 +1147,45 @@ bool tt_hinter::arithmetic_instruction(uint8_t op) {
     }
 }
 
+// Calls what a font has defined for an instruction that the format leaves free.
+bool tt_hinter::font_instruction(uint8_t op) { return definitions[op].program.empty() || call(definitions[op], 1); }
+
 bool tt_hinter::step(uint8_t op) {
     using enum tt_op::code;
-    if (op >= MIRP)
-        return cvt_move(op);
-    if (op >= MDRP)
-        return relative_move(op);
-    if (op >= PUSHW)
-        return push_bytes((op & 7U) + 1, 2);
-    if (op >= PUSHB)
-        return push_bytes((op & 7U) + 1, 1);
-    switch (op) {
-    case MDAP:
-    case MDAP_ROUND:
-    case MIAP:
-    case MIAP_ROUND:
-        return absolute_move(op);
-    case ALIGNPTS:
-    case UTP:
-    case SHPIX:
-    case MSIRP:
-    case MSIRP_SET_RP0:
-    case ALIGNRP:
-        return point_instruction(op);
-    case FLIPPT:
-    case FLIPRGON:
-    case FLIPRGOFF:
-        return flip_instruction(op);
-    case SVTCA_Y:
-    case SVTCA_X:
-    case SPVTCA_Y:
-    case SPVTCA_X:
-    case SFVTCA_Y:
-    case SFVTCA_X:
-    case SPVTL_PARALLEL:
-    case SPVTL_PERPENDICULAR:
-    case SFVTL_PARALLEL:
-    case SFVTL_PERPENDICULAR:
-    case SPVFS:
-    case SFVFS:
-    case GPV:
-    case GFV:
-    case SFVTPV:
-    case SDPVTL_PARALLEL:
-    case SDPVTL_PERPENDICULAR:
-        return vector_instruction(op);
-    case SRP0:
-    case SRP1:
-    case SRP2:
-    case SZP0:
-    case SZP1:
-    case SZP2:
-    case SZPS:
-    case SLOOP:
-    case RTG:
-    case RTHG:
-    case SMD:
-    case SCVTCI:
-    case SSWCI:
-    case SSW:
-    case RTDG:
-    case MPPEM:
-    case MPS:
-    case FLIPON:
-    case FLIPOFF:
-    case DEBUG_CALL:
-    case SDB:
-    case SDS:
-    case SROUND:
-    case S45ROUND:
-    case ROFF:
-    case RUTG:
-    case RDTG:
-    case SANGW:
-    case AA:
-    case SCANCTRL:
-    case GETINFO:
-    case SCANTYPE:
-    case INSTCTRL:
-        return state_instruction(op);
-    case DUP:
-    case POP:
-    case CLEAR:
-    case SWAP:
-    case DEPTH:
-    case CINDEX:
-    case MINDEX:
-    case NPUSHB:
-    case NPUSHW:
-    case ROLL:
-        return stack_instruction(op);
-    case ELSE:
-    case JMPR:
-    case LOOPCALL:
-    case CALL:
-    case FDEF:
-    case ENDF:
-    case IF:
-    case EIF:
-    case JROT:
-    case JROF:
-    case IDEF:
-        return flow_instruction(op);
-    case WS:
-    case RS:
-    case WCVTP:
-    case RCVT:
-    case WCVTF:
-        return storage_instruction(op);
-    case LT:
-    case LTEQ:
-    case GT:
-    case GTEQ:
-    case EQ:
-    case NEQ:
-    case ODD:
-    case EVEN:
-    case AND:
-    case OR:
-    case NOT:
-    case ADD:
-    case SUB:
-    case DIV:
-    case MUL:
-    case ABS:
-    case NEG:
-    case FLOOR:
-    case CEILING:
-    case ROUND_0:
-    case ROUND_1:
-    case ROUND_2:
-    case ROUND_3:
-    case NROUND_0:
-    case NROUND_1:
-    case NROUND_2:
-    case NROUND_3:
-    case MAXIMUM:
-    case MINIMUM:
-        return arithmetic_instruction(op);
-    case ISECT:
-        return intersect();
-    case IUP_Y:
-    case IUP_X:
-        if (!gs.still)
-            interpolate_untouched(op & 1);
-        return true;
-    case SHP_RP2:
-    case SHP_RP1:
-    case SHC_RP2:
-    case SHC_RP1:
-    case SHZ_RP2:
-    case SHZ_RP1:
-        return shift(op);
-    case IP:
-        return interpolate_points();
-    case GC_CURRENT:
-    case GC_ORIGINAL:
-    case SCFS:
-    case MD_CURRENT:
-    case MD_ORIGINAL:
-        return measure(op);
-    case DELTAP1:
-    case DELTAP2:
-    case DELTAP3:
-    case DELTAC1:
-    case DELTAC2:
-    case DELTAC3:
-        return deltas(op);
-    default:
-        return definitions[op].program.empty() || call(definitions[op], 1);
-    }
+    static constexpr auto functions = [] {
+        std::array<bool (tt_hinter::*)(uint8_t), 256> table;
+        table.fill(&tt_hinter::font_instruction);
+        const auto set = [&table](auto function, std::initializer_list<uint8_t> ops) {
+            for (const uint8_t each : ops)
+                table[each] = function;
+        };
+        set(&tt_hinter::vector_instruction, {SVTCA_Y, SVTCA_X, SPVTCA_Y, SPVTCA_X, SFVTCA_Y, SFVTCA_X, SPVTL_PARALLEL,
+                                             SPVTL_PERPENDICULAR, SFVTL_PARALLEL, SFVTL_PERPENDICULAR, SPVFS, SFVFS,
+                                             GPV, GFV, SFVTPV, SDPVTL_PARALLEL, SDPVTL_PERPENDICULAR});
+        set(&tt_hinter::state_instruction,
+            {SRP0,   SRP1,     SRP2, SZP0, SZP1,  SZP2,  SZPS,   SLOOP,    RTG,        RTHG,     SMD,
+             SCVTCI, SSWCI,    SSW,  RTDG, MPPEM, MPS,   FLIPON, FLIPOFF,  DEBUG_CALL, SDB,      SDS,
+             SROUND, S45ROUND, ROFF, RUTG, RDTG,  SANGW, AA,     SCANCTRL, GETINFO,    SCANTYPE, INSTCTRL});
+        set(&tt_hinter::stack_instruction, {DUP, POP, CLEAR, SWAP, DEPTH, CINDEX, MINDEX, NPUSHB, NPUSHW, ROLL});
+        std::fill(table.begin() + PUSHB, table.begin() + MDRP, &tt_hinter::stack_instruction);
+        set(&tt_hinter::flow_instruction, {ELSE, JMPR, LOOPCALL, CALL, FDEF, ENDF, IF, EIF, JROT, JROF, IDEF});
+        set(&tt_hinter::storage_instruction, {WS, RS, WCVTP, RCVT, WCVTF});
+        set(&tt_hinter::arithmetic_instruction,
+            {LT,      LTEQ,    GT,      GTEQ,     EQ,       NEQ,      ODD,      EVEN,    AND,     OR,
+             NOT,     ADD,     SUB,     DIV,      MUL,      ABS,      NEG,      FLOOR,   CEILING, ROUND_0,
+             ROUND_1, ROUND_2, ROUND_3, NROUND_0, NROUND_1, NROUND_2, NROUND_3, MAXIMUM, MINIMUM});
+        set(&tt_hinter::point_instruction,
+            {ALIGNPTS, UTP, SHPIX, MSIRP, MSIRP_SET_RP0, ALIGNRP, ISECT, IUP_Y, IUP_X, IP});
+        set(&tt_hinter::flip_instruction, {FLIPPT, FLIPRGON, FLIPRGOFF});
+        set(&tt_hinter::shift, {SHP_RP2, SHP_RP1, SHC_RP2, SHC_RP1, SHZ_RP2, SHZ_RP1});
+        set(&tt_hinter::measure, {GC_CURRENT, GC_ORIGINAL, SCFS, MD_CURRENT, MD_ORIGINAL});
+        set(&tt_hinter::deltas, {DELTAP1, DELTAP2, DELTAP3, DELTAC1, DELTAC2, DELTAC3});
+        set(&tt_hinter::absolute_move, {MDAP, MDAP_ROUND, MIAP, MIAP_ROUND});
+        std::fill(table.begin() + MDRP, table.begin() + MIRP, &tt_hinter::relative_move);
+        std::fill(table.begin() + MIRP, table.end(), &tt_hinter::cvt_move);
+        return table;
+    }();
+    return (this->*functions[op])(op);
 }
 
 // ----- glyphs

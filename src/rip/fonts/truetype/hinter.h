@@ -67,6 +67,7 @@ private:
     tt_vector scaled(tt_vector v) const;
 
     // These carry out instructions, and return false when the program is broken.
+    bool font_instruction(uint8_t op);
     bool vector_instruction(uint8_t op);
     bool state_instruction(uint8_t op);
     bool stack_instruction(uint8_t op);
