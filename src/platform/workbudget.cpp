@@ -23,7 +23,8 @@ static uint64_t room_at_first() {
 }
 
 work_budget::work_budget(uint64_t input_bytes, uint64_t pixels)
-    : m_left(room_at_first() + room_for(input_bytes, room_per_byte) + room_for(pixels, room_per_pixel)) {}
+    : m_left(room_at_first() + room_for(input_bytes, room_per_byte) + room_for(pixels, room_per_pixel)),
+      m_left_to_keep(m_left - room_for(pixels, room_per_pixel)) {}
 
 uint64_t most_memory_for(uint64_t source_bytes) {
     // A program may well paint each point of a picture by itself. Hatches and grids of three million equal strokes are
@@ -33,8 +34,10 @@ uint64_t most_memory_for(uint64_t source_bytes) {
 }
 
 void work_budget::add_input(uint64_t bytes) {
-    if (!is_spent())
-        m_left = std::min(m_left, most) + room_for(bytes, room_per_byte);
+    if (is_spent())
+        return;
+    for (uint64_t* left : {&m_left, &m_left_to_keep})
+        *left = std::min(*left, most) + room_for(bytes, room_per_byte);
 }
 
 } // namespace platform

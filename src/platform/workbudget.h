@@ -45,12 +45,21 @@ public:
         m_left = 0;
         return false;
     }
+    // Spends units for what is kept while the page is drawn. That is about as much at any resolution, so the room that
+    // pixels make doesn't pay for it.
+    [[nodiscard]] bool spend_on_kept(uint64_t units) {
+        if (units >= m_left_to_keep)
+            m_left = 0;
+        else
+            m_left_to_keep -= units;
+        return spend(units);
+    }
     bool is_spent() const { return m_left == 0; }
     // Makes room for input that wasn't known at the beginning.
     void add_input(uint64_t bytes);
 
 private:
-    uint64_t m_left;
+    uint64_t m_left, m_left_to_keep;
 };
 
 // Returns how many bytes of memory may be taken for what a document's reader makes of a source of this size. A sound

@@ -12,6 +12,8 @@ TEST(WorkBudget, growsWithTheInputAndThePageAndStaysSpent) {
     EXPECT_FALSE(work_budget().spend(1000));
     EXPECT_TRUE(work_budget(1).spend(10'000));
     EXPECT_TRUE(work_budget(0, 1).spend(5'000));
+    EXPECT_TRUE(work_budget(1, 1).spend_on_kept(10'000));
+    EXPECT_FALSE(work_budget(1, 1).spend_on_kept(11'000)); // The pixel has no room for it.
     EXPECT_TRUE(work_budget(UINT64_MAX, UINT64_MAX).spend(1ULL << 60));
 
     work_budget budget;

@@ -55,12 +55,11 @@ Record* put(dl_store& s, dl_record kind, size_t more, rip_status* error, dl_posi
     // hatched areas has a quarter of that. The page's own list goes to a file when it is long, and three million
     // strokes make half a gigabyte of it.
     using platform::work_budget;
-    uint64_t per_byte = work_budget::per_kept_byte;
-    if (s.is_page)
-        per_byte = 20;
-    else if (s.budget.whole == &s.ctx->lists->with_cells)
-        per_byte *= 8;
-    if (*error = rip_spend(s.ctx, size * per_byte); failed(*error))
+    constexpr uint64_t per_page_byte = 20;
+    const bool has_cells = s.budget.whole == &s.ctx->lists->with_cells;
+    *error = s.is_page ? rip_spend(s.ctx, size * per_page_byte)
+                       : rip_spend_on_kept(s.ctx, size * work_budget::per_kept_byte * (has_cells ? 8 : 1));
+    if (failed(*error))
         return nullptr;
     uint8_t* bytes = piece(s, size, at, error);
     if (!bytes)
@@ -103,6 +102,8 @@ uint32_t flags_of_cells(const colour_record& c, uint32_t flags) {
 
 // Marks and clips show in each pixel that they touch, and share pixels though they may lie side by side.
 bool share_pixels(float a0, float a1, float b0, float b1) {
+    if (a0 >= b0 && a0 + 1 <= b1) // So it is for most marks and their clip.
+        return true;
     constexpr float rounding_error = 0.001F;
     const auto first = [](float v) { return std::floor(v + rounding_error); };
     const auto end = [first](float v0, float v1) { return std::max(std::ceil(v1 - rounding_error), first(v0) + 1); };

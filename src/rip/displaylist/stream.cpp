@@ -83,7 +83,7 @@ uint8_t* dl_stream::append(rip_context* ctx, size_t size, dl_position& at, rip_s
 }
 
 void dl_stream::end_writing(rip_context* ctx) {
-    if (blocks.empty() || !blocks.back().memory || blocks.back().size <= budget.largest_block || budget.has_room(0))
+    if (blocks.empty() || !blocks.back().memory || budget.has_room(0))
         return;
     part& last = blocks.back();
     if (spill(ctx, last) != rip_status::ok)
@@ -94,7 +94,7 @@ void dl_stream::end_writing(rip_context* ctx) {
 
 void dl_stream::end_reading(rip_context* ctx) {
     for (window& w : open_windows)
-        if (w.size > budget.largest_block) {
+        if (w.size > budget.largest_block || !budget.has_room(0)) {
             mem_free(ctx, w.memory);
             w = {};
         }

@@ -58,9 +58,10 @@ public:
     // True if the next piece will be the first of its block.
     bool starts_block(size_t size) const { return !has_room(size) || blocks.back().used == 0; }
 
-    // Call this after the last piece. If there is no room for a long record, its memory is freed.
+    // Call this after the last piece. If the lists have more than they may, the last block goes to the file, too.
     void end_writing(rip_context* ctx);
-    // Frees what holds long records that were read back from the file. Shorter ones stay for the next reader.
+    // Frees what holds long records that were read back from the file. Shorter ones stay for the next reader, unless
+    // the lists have more than they may.
     void end_reading(rip_context* ctx);
 
     // Returns the bytes of a block. They stay valid while fewer than `windows` other blocks are asked for. On failure
