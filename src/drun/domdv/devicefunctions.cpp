@@ -82,12 +82,11 @@ uint32_t CDeviceFunctions::getVersion(CDomDevice& device) {
 
 void CDeviceFunctions::hash(CDomDevice& device, uint64_t& state) {
     update(device);
-    for (const CSlot& slot : m_slots) {
-        uint64_t own = 0;
-        if (slot.function)
-            slot.function->hash(own);
-        hashValue(own, state);
-    }
+    std::array<uint64_t, std::tuple_size_v<decltype(m_slots)>> functions{};
+    for (size_t i = 0; i < m_slots.size(); ++i)
+        if (m_slots[i].function)
+            m_slots[i].function->hash(functions[i]);
+    hashBytes(functions.data(), sizeof functions, state);
 }
 
 } // namespace DrunVexa

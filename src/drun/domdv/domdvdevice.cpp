@@ -412,24 +412,23 @@ uint64_t CDomDevice::hashGStateForMask() {
         hashValue(content->gs->overprint_mode, state);
         hashValue((content->flags & rip::exec_captures_glyph) != 0, state); // There the form's own colours don't count.
         const rip::pdf_text_state& text = content->gs->text;
-        for (float value : {text.character_spacing, text.word_spacing, text.scale, text.leading, text.size, text.rise})
-            hashValue(value, state);
+        const float lengths[] = {text.character_spacing, text.word_spacing, text.scale,
+                                 text.leading,           text.size,         text.rise};
+        hashBytes(lengths, sizeof lengths, state);
         hashValue(text.render_mode, state);
         if (text.font.is_object(rip::type_pdf_font))
             hashValue(text.font.as<rip::pdf_font>()->data->record->serial, state);
         hashValue(hashDefaultSpaces(), state);
     }
-    hashValue(gs.paint_flags & ~uint32_t{rip::paint_ctm_conformal}, state);
-    for (float value : {gs.half_line_width, gs.miter_limit, gs.flatness, gs.smoothness})
-        hashValue(value, state);
+    const float lengths[] = {gs.half_line_width, gs.miter_limit, gs.flatness, gs.smoothness};
+    hashBytes(lengths, sizeof lengths, state);
     if (gs.dash) {
         hashValue(gs.dash->offset, state);
         hashBytes(gs.dash->lengths, uint32_t(gs.dash->count) * uint32_t(sizeof(float)), state);
     }
-    hashValue(gs.rendering_intent.bits, state);
-    hashValue(m_blackPointCompensation, state);
-    hashValue(m_alphaIsShape, state);
-    hashValue(m_textKnockout, state);
+    const uint64_t settings[] = {gs.paint_flags & ~uint32_t{rip::paint_ctm_conformal}, gs.rendering_intent.bits,
+                                 uint64_t(m_blackPointCompensation), m_alphaIsShape, m_textKnockout};
+    hashBytes(settings, sizeof settings, state);
     m_deviceFunctions.hash(*this, state);
     return state;
 }

@@ -102,6 +102,8 @@ uint32_t flags_of_cells(const colour_record& c, uint32_t flags) {
 
 // Marks and clips show in each pixel that they touch, and share pixels though they may lie side by side.
 bool share_pixels(float a0, float a1, float b0, float b1) {
+    if (a0 >= b0 && a0 + 1 <= b1) // So it is for most marks and their clip.
+        return true;
     constexpr float rounding_error = 0.001F;
     const auto first = [](float v) { return std::floor(v + rounding_error); };
     const auto end = [first](float v0, float v1) { return std::max(std::ceil(v1 - rounding_error), first(v0) + 1); };

@@ -157,7 +157,7 @@ bool may_cull(const gstate* gs, const rip_path* path) {
 
 // Boxes that don't meet may still share the pixel between them.
 bool share_no_pixel(const device_box& a, const device_box& b, float margin_x, float margin_y) {
-    const auto beyond = [](float v, float end) { return std::floor(v) > std::floor(end); };
+    const auto beyond = [](float v, float end) { return v > end && std::floor(v) > std::floor(end); };
     return beyond(a.x0 - margin_x, b.x1) || beyond(b.x0, a.x1 + margin_x) || beyond(a.y0 - margin_y, b.y1) ||
            beyond(b.y0, a.y1 + margin_y);
 }

@@ -92,6 +92,20 @@ TEST_F(WriterTest, fillsInsideClipAndBandOnly) {
     }
 }
 
+// Runs of each length are written in a way of their own.
+TEST_F(WriterTest, runsOfAnyLengthEndWhereTheyShould) {
+    constexpr int longest = 80;
+    for (int length = 1; length <= longest; ++length) {
+        open(format8, 0, 0, longest + 10, 1);
+        region* shape = region_new_rect(ctx, 5, 0, 5 + length, 1);
+        EXPECT_EQ(w->ops->fill_region(ctx, w, shape, shape), rip_status::ok);
+        const auto side = [](int pixels) { return std::string(static_cast<size_t>(pixels), '.'); };
+        EXPECT_EQ(pixels(),
+                  side(5) + std::string(static_cast<size_t>(length), '0') + side(longest + 5 - length) + "\n");
+        ps_unref(ctx, shape);
+    }
+}
+
 TEST_F(WriterTest, hairlinesTakeOnePixelPerStep) {
     struct {
         double x0, y0, x1, y1;

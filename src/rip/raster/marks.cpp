@@ -77,6 +77,8 @@ template<class Draw> void with_store(const band_writer& w, const gstate* gs, con
             draw(merging_store<uint16_t>{paint.colour, paint.planes, mode});
         else
             draw(merging_store<uint8_t>{paint.colour, paint.planes, mode});
+    } else if (~paint.planes == 0 && w.bpp == 8) {
+        draw(byte_store{paint.colour});
     } else if (~paint.planes == 0) {
         draw(solid_store{paint.colour});
     } else {
@@ -172,8 +174,8 @@ rip_status paint_glyphs(rip_context* ctx, const band_writer& w, const region& cl
             const int32_t stride = glyph->stride();
             const bool inside = clip.single_rect && placed.x >= clip.x0 && placed.x + glyph->width <= clip.x1;
             const int32_t top = std::min(placed.y, clip.y1), low = std::max(placed.y - glyph->height, clip.y0);
-            if constexpr (std::is_same_v<decltype(store), const solid_store&>)
-                if (inside && w.bpp == 8 && placed.x + glyph->width + 7 <= w.x1) {
+            if constexpr (std::is_same_v<decltype(store), const byte_store&>)
+                if (inside && placed.x + glyph->width + 7 <= w.x1) {
                     paint_glyph_bytes(bits + int64_t{stride} * (placed.y - top), stride, glyph->width, top - low,
                                       w.row(top - 1) + (placed.x + w.x_bias), w.stride, store.colour);
                     continue;

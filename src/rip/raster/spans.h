@@ -4,7 +4,7 @@
 //     void some(word* at, uint64_t mask)    a word of which only the mask's bits change
 //     void all(word* at, int64_t count)     whole words
 // A pixel of 2^log2_bpp bits lies at bit x << log2_bpp of its row, lowest bits first; solid colours come as words that
-// repeat the pixel.
+// repeat the pixel. The most usual store, byte_store, has a store_span of its own.
 #pragma once
 
 #include "rip/raster/band_writer.h"
@@ -39,14 +39,33 @@ struct solid_store {
     uint64_t colour;
 
     void some(word* at, uint64_t mask) const { *at = (*at & ~mask) | (colour & mask); }
-    void all(word* at, int64_t count) const {
-        // The C library fills long runs of one byte with the widest stores that the processor has.
-        if (count > 16 && colour == (colour & 0xFF) * 0x0101010101010101)
-            std::memset(at, static_cast<uint8_t>(colour), static_cast<size_t>(count) * sizeof(word));
-        else
-            std::fill_n(at, count, colour);
-    }
+    void all(word* at, int64_t count) const { std::fill_n(at, count, colour); }
 };
+
+// One colour for planes of 8 bits, repeated in all bytes of its word. Thin lines have the shortest spans by the
+// million: they are written without waiting for what lay there.
+struct byte_store {
+    uint64_t colour;
+};
+
+inline void store_span(uint8_t* row, int64_t bit, int64_t bits, const byte_store& store) {
+    constexpr int64_t long_span = 64;
+    const int64_t count = bits >> 3;
+    uint8_t *at = row + (bit >> 3), *const end = at + count;
+    if (count > long_span) {
+        // The C library has the widest stores that the processor knows.
+        std::memset(at, static_cast<uint8_t>(store.colour), static_cast<size_t>(count));
+    } else if (count >= 8) {
+        for (; end - at > 8; at += 8)
+            std::memcpy(at, &store.colour, 8);
+        std::memcpy(end - 8, &store.colour, 8);
+    } else if (count >= 4) { // The two ends may overlap.
+        std::memcpy(at, &store.colour, 4);
+        std::memcpy(end - 4, &store.colour, 4);
+    } else if (count > 0) {
+        at[0] = at[count / 2] = end[-1] = static_cast<uint8_t>(store.colour);
+    }
+}
 
 // Only the bits of `planes` change.
 struct masked_store {
