@@ -28,6 +28,7 @@
 #include <jpeglib.h>
 #include <png.h>
 #include <random>
+#include <thread>
 #include <tiffio.h>
 
 using namespace DIZ;
@@ -974,6 +975,34 @@ TEST_F(ImagePacks, bandsPackedApartMakeOneFile) {
                     << (isPNG ? "PNG" : "TIFF") << " with " << planes << " planes, sample " << i;
         }
     }
+}
+
+// Each thread has a packer of its own, at another address and with another past. A packer that lets a number of 15 bits
+// that comes from its address, such as a hash, take part in the matches fails for some of these rows.
+TEST(PackedRowsForPNG, areTheSameOnAllThreads) {
+    constexpr uint32_t beginnings = 1 << 16;
+    const auto packAll = [](uint32_t step) {
+        std::vector<std::vector<uint8_t>> packed(beginnings);
+        for (uint32_t i = 0; i < beginnings; ++i) {
+            const uint32_t beginning = i * step % beginnings;
+            const uint8_t a = uint8_t(beginning), b = uint8_t(beginning >> 8);
+            // What the row begins with comes again behind other bytes, once from each place.
+            const uint8_t row[] = {1,  a,  b,  2,  3,  4,  5,  6,  7,  0,  1,  a,  b,  8,  9,  1,
+                                   a,  b,  2,  10, 11, a,  b,  2,  3,  12, 13, 14, 15, 16, 17, 18,
+                                   19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31, 32, 33};
+            packed[beginning] = packRowsForPNG({row, sizeof row, 1, 1}).bytes;
+        }
+        return packed;
+    };
+    std::vector<std::vector<uint8_t>> forwards, backwards;
+    std::thread first([&] { forwards = packAll(1); });
+    std::thread second([&] { backwards = packAll(beginnings - 1); });
+    first.join();
+    second.join();
+    uint32_t differences = 0;
+    for (uint32_t i = 0; i < beginnings; ++i)
+        differences += forwards[i] != backwards[i];
+    EXPECT_EQ(differences, 0u);
 }
 
 } // namespace

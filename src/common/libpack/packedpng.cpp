@@ -23,6 +23,8 @@ constexpr uint32_t groupRows = 32;
 constexpr uint32_t trialRows = 3;
 // Smooth rows that shrink by this factor are taken for a drawing.
 constexpr uint32_t drawingRatio = 12;
+// Of fewer bytes than these, isal_deflate keeps no history when it flushes them.
+constexpr size_t leastHistory = 4;
 
 // Both rows have one pixel of zeros in front of them.
 VEXA_VECTOR_CLONES void filterRow(eFilter filter, const uint8_t* __restrict row, const uint8_t* __restrict above,
@@ -77,9 +79,22 @@ public:
 
     // With `ends`, the output stops at a byte behind all that was given.
     void add(const uint8_t* data, size_t length, bool ends, std::vector<uint8_t>& output) {
+        // The fast loop of isal_deflate begins a stream by hashing the address of m_stream in place of the third byte
+        // and its successors, so that equal rows would give different bytes now and then. Another loop compresses the
+        // last bytes before a flush, and the fast one then finds a history.
+        if (!m_stream.total_in && length > leastHistory) {
+            feed(data, leastHistory, SYNC_FLUSH, output);
+            data += leastHistory;
+            length -= leastHistory;
+        }
+        feed(data, length, ends ? SYNC_FLUSH : NO_FLUSH, output);
+    }
+
+private:
+    void feed(const uint8_t* data, size_t length, uint16_t flush, std::vector<uint8_t>& output) {
         m_stream.next_in = const_cast<uint8_t*>(data);
         m_stream.avail_in = uint32_t(length);
-        m_stream.flush = ends ? SYNC_FLUSH : NO_FLUSH;
+        m_stream.flush = flush;
         do {
             m_stream.next_out = m_room;
             m_stream.avail_out = sizeof m_room;
@@ -89,7 +104,6 @@ public:
         } while (m_stream.avail_in || !m_stream.avail_out);
     }
 
-private:
     isal_zstream m_stream;
     alignas(64) uint8_t m_tables[ISAL_DEF_LVL2_MEDIUM];
     uint8_t m_room[1 << 16];

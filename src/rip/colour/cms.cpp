@@ -142,11 +142,19 @@ uint32_t intent_of(const rip_context* ctx, ps_value name) {
     return 1;
 }
 
-const std::shared_ptr<const cms_transform>& transform_of(cms_profile_table& table, const cms_transform_key& key) {
-    const auto known = std::find_if(table.transforms.begin(), table.transforms.end(),
-                                    [&key](const auto& t) { return t.first == key; });
-    return known != table.transforms.end() ? known->second
-                                           : table.transforms.emplace_back(key, cms_find_transform(key)).second;
+// The settings of the key count, with these profiles. Each colour of a page comes here. So a transform that is known is
+// found without counting references to the profiles, for which all threads would wait for each other.
+const std::shared_ptr<const cms_transform>& transform_of(cms_profile_table& table,
+                                                         const std::shared_ptr<const cms_profile>& source,
+                                                         const std::shared_ptr<const cms_profile>& destination,
+                                                         cms_transform_key key) {
+    for (const auto& [known, transform] : table.transforms)
+        if (known.source == source && known.destination == destination && known.intent == key.intent &&
+            known.black_point == key.black_point && known.samples == key.samples)
+            return transform;
+    key.source = source;
+    key.destination = destination;
+    return table.transforms.emplace_back(key, cms_find_transform(key)).second;
 }
 
 const cms_profile_entry* link_between(const cms_profile_table& table, int32_t from, int32_t to) {
@@ -354,13 +362,12 @@ rip_status cms_find_route(rip_context* ctx, cms_profile_table& table, const cms_
     route.takes_bytes = images && r.source_bits == 8 && r.output_bits == 8 && !route.grey_as_black && !is_small;
     if (images && !is_small)
         key.samples = route.takes_bytes ? cms_samples::image8 : cms_samples::image16;
-    if (const cms_profile_entry* link = link_between(table, from, to)) {
-        key.source = link->profile;
-    } else {
-        key.source = table.entries[static_cast<size_t>(from) - 1].profile;
-        key.destination = table.entries[static_cast<size_t>(to) - 1].profile;
-    }
-    route.transform = transform_of(table, key);
+    const auto profile_of = [&table](int32_t index) -> const auto& {
+        return table.entries[static_cast<size_t>(index) - 1].profile;
+    };
+    const cms_profile_entry* const link = link_between(table, from, to);
+    route.transform = link ? transform_of(table, link->profile, nullptr, key)
+                           : transform_of(table, profile_of(from), profile_of(to), key);
     route.kind = cms_route::through_profiles;
     if (route.transform)
         return rip_status::ok;

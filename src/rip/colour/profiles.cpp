@@ -132,7 +132,7 @@ lcms_curve inverse_of(const cmsToneCurve* curve) {
 // To invert a sampled curve, the library searches all its samples for each one of the inverse, and does so for each
 // channel of each transform: that takes longer than drawing a small page. Where an RGB profile has such curves and a
 // matrix, this adds the way from XYZ that the library would make of them.
-void supply_way_from_xyz(void* profile) {
+void supply_way_from_xyz(void* profile, cms_black_point black_point) {
     if (!is_formula(profile, cmsSigBToA0Tag) || cmsGetColorSpace(profile) != cmsSigRgbData ||
         cmsGetPCS(profile) != cmsSigXYZData)
         return;
@@ -161,6 +161,10 @@ void supply_way_from_xyz(void* profile) {
         cmsPipelineInsertStage(way.get(), cmsAT_END, cmsStageAllocMatrix(nullptr, 3, 3, from_xyz.v[0].n, nullptr)) &&
         cmsPipelineInsertStage(way.get(), cmsAT_END, cmsStageAllocToneCurves(nullptr, 3, channels)))
         cmsWriteTag(profile, cmsSigBToA0Tag, way.get());
+    // Where a profile has a table, the library searches it for the perceptual black point. With version 4 it keeps to
+    // the matrix all the same, and compensates black points as is wanted here.
+    if (black_point == cms_black_point::on)
+        cmsSetEncodedICCversion(profile, std::max<uint32_t>(cmsGetEncodedICCversion(profile), 0x4000000));
 }
 
 std::shared_ptr<const cms_transform> make_grid(const cms_transform_key& key) {
@@ -194,9 +198,8 @@ std::shared_ptr<const cms_transform> make(const cms_transform_key& key) {
     }
     if (takes_grid(key, source.get(), destination.get()))
         return make_grid(key);
-    // Perceptual black points depend on whether a profile has a table.
-    if (destination && key.intent != INTENT_PERCEPTUAL)
-        supply_way_from_xyz(destination.get());
+    if (destination)
+        supply_way_from_xyz(destination.get(), key.black_point);
     uint32_t flags = key.black_point == cms_black_point::on ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
     const int32_t inputs = key.source->family;
     const bool is_tabulated = inputs == 1 && key.samples == cms_samples::image8;

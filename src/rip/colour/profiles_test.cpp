@@ -40,12 +40,14 @@ std::vector<uint16_t> sampled(size_t count, const std::function<double(double)>&
 }
 
 std::vector<uint16_t> converted_by_the_library(std::vector<uint8_t> source, std::vector<uint8_t> destination,
-                                               uint32_t intent, const std::vector<uint16_t>& colours) {
+                                               uint32_t intent, cms_black_point black_point,
+                                               const std::vector<uint16_t>& colours) {
     const cmsHPROFILE from = cmsOpenProfileFromMem(source.data(), static_cast<cmsUInt32Number>(source.size()));
     const cmsHPROFILE to = cmsOpenProfileFromMem(destination.data(), static_cast<cmsUInt32Number>(destination.size()));
     const cmsHTRANSFORM transform =
         cmsCreateTransform(from, TYPE_RGB_16, to, TYPE_RGB_16, intent,
-                           cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE | cmsFLAGS_BLACKPOINTCOMPENSATION);
+                           cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE |
+                               (black_point == cms_black_point::on ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0));
     std::vector<uint16_t> results(colours.size());
     cmsDoTransform(transform, colours.data(), results.data(), static_cast<cmsUInt32Number>(colours.size() / 3));
     cmsDeleteTransform(transform);
@@ -73,16 +75,18 @@ TEST(Profiles, SampledCurvesAreInvertedAsTheLibraryDoes) {
     std::vector<uint16_t> colours(3 * 5000);
     std::ranges::generate(colours, [&] { return static_cast<uint16_t>(random() >> random() % 12); });
     for (const auto& c : cases)
-        for (const uint32_t intent : {INTENT_PERCEPTUAL, INTENT_RELATIVE_COLORIMETRIC, INTENT_ABSOLUTE_COLORIMETRIC}) {
-            const std::vector<uint8_t> destination = profile_with(c.curves);
-            const auto transform = cms_find_transform(
-                {cms_open_profile(source), cms_open_profile(destination), intent, cms_black_point::on});
-            ASSERT_TRUE(transform);
-            std::vector<uint16_t> results(colours.size());
-            transform->run(colours.data(), results.data(), colours.size() / 3);
-            EXPECT_TRUE(results == converted_by_the_library(source, destination, intent, colours))
-                << c.name << " curves, intent " << intent;
-        }
+        for (const uint32_t intent :
+             {INTENT_PERCEPTUAL, INTENT_RELATIVE_COLORIMETRIC, INTENT_SATURATION, INTENT_ABSOLUTE_COLORIMETRIC})
+            for (const cms_black_point black_point : {cms_black_point::by_profile, cms_black_point::on}) {
+                const std::vector<uint8_t> destination = profile_with(c.curves);
+                const auto transform =
+                    cms_find_transform({cms_open_profile(source), cms_open_profile(destination), intent, black_point});
+                ASSERT_TRUE(transform);
+                std::vector<uint16_t> results(colours.size());
+                transform->run(colours.data(), results.data(), colours.size() / 3);
+                EXPECT_TRUE(results == converted_by_the_library(source, destination, intent, black_point, colours))
+                    << c.name << " curves, intent " << intent << ", compensation " << static_cast<int>(black_point);
+            }
 }
 
 } // namespace

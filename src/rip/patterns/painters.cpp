@@ -374,7 +374,7 @@ public:
     function_rows(rip_context* context, const shading_record& s, const pixel_box& shown, dev_node* target, int bits,
                   const rip_matrix& to_domain)
         : shading_rows(context, s, shown, target, bits, false), box(shown), inverse(to_domain),
-          stride(static_cast<size_t>(std::max(s.ncomps, 4))) {
+          stride(static_cast<size_t>(s.ncomps)) {
         // An output pixel of an anti-aliased page can have one colour, and so can pixels above 300 an inch. A shape has
         // none that could be shared.
         const page_params* page = context->gs->page_device;
@@ -591,18 +591,18 @@ private:
         }
     }
 
-    // Functions are faster for many places at once than for one after another.
+    // Functions are faster for many places at once than for one after another. A shading has one for all components, or
+    // one for each.
     rip_status evaluate_places() {
         const size_t count = places.size() / 2;
         values.resize(count * stride);
-        size_t first = 0;
-        for (const auto& f : shading.functions) {
-            const auto outputs = static_cast<size_t>(f->outputs);
-            results.resize(count * outputs);
-            RETURN_IF_FAILED(f->evaluate_all(count, places.data(), results.data()));
+        if (shading.functions.size() == 1)
+            return shading.functions.front()->evaluate_all(count, places.data(), values.data());
+        results.resize(count);
+        for (size_t k = 0; k < shading.functions.size(); ++k) {
+            RETURN_IF_FAILED(shading.functions[k]->evaluate_all(count, places.data(), results.data()));
             for (size_t i = 0; i < count; ++i)
-                std::copy_n(&results[i * outputs], outputs, &values[i * stride + first]);
-            first += outputs;
+                values[i * stride + k] = results[i];
         }
         return rip_status::ok;
     }

@@ -181,8 +181,11 @@ VEXA_VECTOR_CLONES void cover_pixels(const blend_layout& layout, const blend_tar
             present[i] = whole((before + a - before * a) * one);
         }
     };
-    if (is_opaque(all, n)) {
-        // It stays so.
+    uint16_t keeps_alpha = blend_one;
+    for (int i = 0; i < n; ++i)
+        keeps_alpha &= static_cast<uint16_t>(all[i] | (alpha[i] == 0 ? blend_one : 0));
+    if (keeps_alpha == blend_one) {
+        // Each pixel is opaque and stays so, or the mark leaves it alone.
     } else if (keeps_colour) {
         add_alpha(all);
     } else {
