@@ -3,6 +3,7 @@
 #include "common/support/base64.h"
 #include "controller/edlerror.h"
 #include "controller/streams/streamclasses.h"
+#include "controller/streams/tempstore.h"
 
 #include <algorithm>
 #include <charconv>
@@ -62,18 +63,22 @@ CPackage::CPackage(const shared_ptr<IDrunVexa>& root, const shared_ptr<IRAInputS
 }
 
 shared_ptr<IRAInputStream> CPackage::openDocument() {
-    const shared_ptr<IRAInputStream> stream =
-        IInputStream::createRandomAccess(m_root.get(), m_zip->getEntryStream(m_documentName));
+    const shared_ptr<IInputStream> stream = m_zip->getEntryStream(m_documentName);
     char beginning[4] = {1, 1, 1, 1};
     stream->open();
     IInputStream::readFully(stream, beginning, sizeof beginning);
     stream->close();
     if (!isWideText({beginning, sizeof beginning}))
-        return stream;
-    std::string text;
-    IInputStream::readAllToString(stream, text);
-    convertToUTF8(text);
-    return createBytesStream(m_root.get(), text);
+        return IInputStream::createRandomAccess(m_root.get(), stream);
+    shared_ptr<IRAInputStream> converted;
+    shared_ptr<IRAOutputStream> writer;
+    m_root->getTempStore()->createReaderAndWriter(converted, writer);
+    stream->open();
+    writer->open();
+    convertToUTF8(stream, *writer);
+    writer->close();
+    stream->close();
+    return converted;
 }
 
 // A source is the name of an entry. Failing that, it is a URI relative to the document, which may lie in a folder.

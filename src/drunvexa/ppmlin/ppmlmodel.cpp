@@ -3,7 +3,9 @@
 #include "drunvexa/ppmlin/ppmltext.h"
 
 #include "controller/edlerror.h"
+#include "controller/streams/edlstream.h"
 #include "controller/text/numbertext.h"
+#include "controller/text/unicode.h"
 #include "controller/values/edlhash.h"
 
 #include <pugixml.hpp>
@@ -12,6 +14,7 @@
 #include <array>
 #include <charconv>
 #include <cmath>
+#include <utility>
 
 using namespace DIZ;
 
@@ -365,16 +368,36 @@ bool isWideText(std::string_view beginning) {
     return startsWith("\xFE\xFF") || startsWith("\xFF\xFE") || startsWith({"<\0", 2}) || startsWith({"\0", 1});
 }
 
-void convertToUTF8(std::string& xml) {
-    struct CTextWriter : pugi::xml_writer {
-        void write(const void* data, size_t size) override { text.append(static_cast<const char*>(data), size); }
-        std::string text;
-    } writer;
-    pugi::xml_document document;
-    if (!document.load_buffer_inplace(xml.data(), xml.size()))
-        throwError(errGeneral, "invalid PPML file");
-    document.save(writer, "", pugi::format_raw | pugi::format_no_declaration, pugi::encoding_utf8);
-    xml = std::move(writer.text);
+void convertToUTF8(const shared_ptr<IInputStream>& wide, IOutputStream& narrow) {
+    std::vector<uint8_t> block(1 << 18);
+    std::string text;
+    size_t unitBytes = 0;
+    bool isBigEndian = false;
+    char32_t firstHalf = 0; // of a character that takes two units
+    while (const uint32_t count = IInputStream::readFully(wide, block.data(), uint32_t(block.size()))) {
+        if (!unitBytes) {
+            const bool hasLongUnits = count >= 4 && (!(block[0] | block[1]) || !(block[2] | block[3]));
+            unitBytes = hasLongUnits ? 4 : 2;
+            isBigEndian = block[0] == 0 || block[0] == 0xFE;
+        }
+        text.clear();
+        for (size_t at = 0; at + unitBytes <= count; at += unitBytes) {
+            char32_t c = 0;
+            for (size_t i = 0; i < unitBytes; ++i)
+                c = c << 8 | block[isBigEndian ? at + i : at + unitBytes - 1 - i];
+            if (unitBytes == 2 && (c & 0xFC00) == 0xD800) {
+                firstHalf = c;
+                continue;
+            }
+            if (const char32_t half = std::exchange(firstHalf, 0); half && (c & 0xFC00) == 0xDC00)
+                c = 0x10000 + ((half & 0x3FF) << 10 | (c & 0x3FF));
+            char bytes[4];
+            DizUtfOutput<char> output{bytes, sizeof bytes};
+            dizPutUtf8(dizIsScalarValue(c) ? c : 0xFFFD, output);
+            text.append(bytes, output.position);
+        }
+        narrow.completeWriteOrThrow(text.data(), int32_t(text.size()));
+    }
 }
 
 } // namespace DrunVexa::ppml

@@ -1,6 +1,7 @@
 // A PPML document as plain records. Lengths are in points and y runs upward, as the document gives them.
 #pragma once
 
+#include "controller/ircobject.h"
 #include "controller/values/geometry.h"
 
 #include <cstdint>
@@ -11,6 +12,11 @@
 #include <string_view>
 #include <unordered_set>
 #include <vector>
+
+namespace DIZ {
+class IInputStream;
+class IOutputStream;
+} // namespace DIZ
 
 namespace DrunVexa::ppml {
 
@@ -141,8 +147,9 @@ private:
     const bool m_isLatin1;
 };
 
-// Returns true for a text in an encoding of two or four bytes a character, which convertToUTF8 replaces.
+// Returns true for a text in an encoding of two or four bytes a character, which convertToUTF8 replaces. That works in
+// pieces: the text may be longer than the memory.
 bool isWideText(std::string_view beginning);
-void convertToUTF8(std::string& xml);
+void convertToUTF8(const DIZ::shared_ptr<DIZ::IInputStream>& wide, DIZ::IOutputStream& narrow);
 
 } // namespace DrunVexa::ppml

@@ -37,65 +37,49 @@ bool paints_nothing(const colour_record& colour) {
            none(colour.levels, static_cast<int>(family));
 }
 
-} // namespace
+// A DeviceN colour paints the plates of its own inks.
+void set_up_inks(colour_record& colour, bool overprint) {
+    const bool is_gray = (colour.flags & cspace_ncomps) == cspace_gray;
+    std::fill_n(colour.derived, process_colorant_count, overprint ? untouched : no_ink);
+    for (int i = 0; i < colour.dn_count; ++i) {
+        const process_colorant colorant = colorant_process_index(colour.dn_names[i]);
+        if (colorant < 0)
+            continue;
+        colour.derived[colorant] = colour.dn_levels_out[i];
+        if (colorant == colorant_black && (is_gray || colour.dn_count == 1))
+            colour.derived[colorant_gray] = colour.dn_levels_out[i];
+    }
+}
 
-// `derived` has a level for each process plate, where `untouched` leaves the plate as it is and `no_ink` erases it.
-// Under overprint, a DeviceN colour or the separation of a process ink leaves the plates alone that it doesn't name.
-// Overprint mode 1 also leaves those alone of which a CMYK colour has no ink. Without overprint every plate is painted,
-// so what an earlier call has left alone becomes `no_ink` again.
-void gs_overprint_setup(rip_context* ctx, colour_record& colour, bool overprint, bool mode) {
-    const bool separating = ctx->params.simulate_overprint;
-    if (separating && !ctx->overprint_simulated)
-        return;
-    mode = mode && ctx->gs->process_models & model_cmyk;
-    if (overprint && ctx->params.white_knockout && paints_nothing(colour))
-        overprint = false;
-
+// A colour that has been converted to process inks from its alternate or base space.
+void set_up_converted(rip_context* ctx, colour_record& colour, bool overprint, bool mode) {
     uint16_t* const code = colour.derived + colorant_cyan; // of cyan, magenta, yellow, black
     const uint16_t* const value = colour.levels;
-    const uint32_t family = colour.flags & cspace_ncomps;
-    const bool is_cmyk = family == cspace_cmyk;
-    const auto replace = [code](uint16_t from, uint16_t to) {
-        for (int i = 0; i < 4; ++i)
-            if (code[i] == from)
-                code[i] = to;
-    };
-
-    if (colour.flags & cspace_devicen && !colour.dn_not_rendered) {
-        std::fill_n(colour.derived, process_colorant_count, overprint ? untouched : no_ink);
-        for (int i = 0; i < colour.dn_count; ++i) {
-            const process_colorant colorant = colorant_process_index(colour.dn_names[i]);
-            if (colorant < 0)
-                continue;
-            colour.derived[colorant] = colour.dn_levels_out[i];
-            if (colorant == colorant_black && (family == cspace_gray || colour.dn_count == 1))
-                colour.derived[colorant_gray] = colour.dn_levels_out[i];
-        }
+    if ((colour.flags & cspace_ncomps) != cspace_cmyk || (overprint && !mode))
         return;
-    }
-
-    if (colour.flags & (cspace_devicen | cspace_indexed)) {
-        if (!is_cmyk || (overprint && !mode))
+    if (overprint) {
+        if (colour.flags & cspace_devicen) {
+            for (int i = 0; i < colour.dn_count; ++i)
+                if (colorant_process_index(colour.dn_names[i]) >= 0)
+                    return;
+        } else if (!gs_colorant_count_matches(ctx, colour.icc_index)) {
             return;
-        if (overprint) {
-            if (colour.flags & cspace_devicen) {
-                for (int i = 0; i < colour.dn_count; ++i)
-                    if (colorant_process_index(colour.dn_names[i]) >= 0)
-                        return;
-            } else if (!gs_colorant_count_matches(ctx, colour.icc_index)) {
-                return;
-            }
-            for (int i = 0; i < 4; ++i)
-                if (value[i] == no_ink)
-                    code[i] = untouched;
-        } else {
-            for (int i = 0; i < 4; ++i)
-                if (value[i] >= no_ink)
-                    code[i] = no_ink;
         }
-        return;
+        for (int i = 0; i < 4; ++i)
+            if (value[i] == no_ink)
+                code[i] = untouched;
+    } else {
+        for (int i = 0; i < 4; ++i)
+            if (value[i] >= no_ink)
+                code[i] = no_ink;
     }
+}
 
+void set_up_process_colour(rip_context* ctx, colour_record& colour, bool overprint, bool mode) {
+    uint16_t* const code = colour.derived + colorant_cyan;
+    const uint16_t* const value = colour.levels;
+    const uint32_t family = colour.flags & cspace_ncomps;
+    const bool is_cmyk = family == cspace_cmyk, separating = ctx->params.simulate_overprint;
     const bool separation = colour.flags & cspace_separation;
     if (!is_cmyk && !(family == cspace_gray && separating && !separation))
         return;
@@ -116,7 +100,30 @@ void gs_overprint_setup(rip_context* ctx, colour_record& colour, bool overprint,
             return;
         }
     }
-    replace(untouched, no_ink);
+    for (int i = 0; i < 4; ++i)
+        if (code[i] == untouched)
+            code[i] = no_ink;
+}
+
+} // namespace
+
+// `derived` has a level for each process plate, where `untouched` leaves the plate as it is and `no_ink` erases it.
+// Under overprint, a DeviceN colour or the separation of a process ink leaves the plates alone that it doesn't name.
+// Overprint mode 1 also leaves those alone of which a CMYK colour has no ink. Without overprint every plate is painted,
+// so what an earlier call has left alone becomes `no_ink` again.
+void gs_overprint_setup(rip_context* ctx, colour_record& colour, bool overprint, bool mode) {
+    if (ctx->params.simulate_overprint && !ctx->overprint_simulated)
+        return;
+    mode = mode && ctx->gs->process_models & model_cmyk;
+    if (overprint && ctx->params.white_knockout && paints_nothing(colour))
+        overprint = false;
+
+    if (colour.flags & cspace_devicen && !colour.dn_not_rendered)
+        set_up_inks(colour, overprint);
+    else if (colour.flags & (cspace_devicen | cspace_indexed))
+        set_up_converted(ctx, colour, overprint, mode);
+    else
+        set_up_process_colour(ctx, colour, overprint, mode);
 }
 
 rip_status gs_set_overprint(rip_context* ctx, bool overprint, bool mode) {

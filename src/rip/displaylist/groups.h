@@ -35,10 +35,16 @@ public:
     void put_params() { in_force = params; }
 
     // Groups are numbered in the order in which they begin.
-    uint32_t next_number() const { return static_cast<uint32_t>(needed.size()); }
-    dl_rows rows_that_need(uint32_t number) const { return needed[number]; }
+    uint32_t next_number() const { return static_cast<uint32_t>(groups.size()); }
+    dl_rows rows_that_need(uint32_t number) const { return groups[number].needed; }
 
 private:
+    static constexpr uint32_t no_group = std::numeric_limits<uint32_t>::max();
+    struct group {
+        dl_rows needed;
+        uint32_t outer; // the group around it
+        bool is_open;
+    };
     struct open_group {
         uint32_t number;
         bool is_mask;
@@ -46,8 +52,8 @@ private:
     };
     void need_mask(int32_t id, dl_rows rows);
 
+    std::vector<group> groups;
     std::vector<open_group> open;
-    std::vector<dl_rows> needed;                     // for each group
     std::unordered_map<int32_t, uint32_t> masks;     // These groups have become soft masks.
     tr_params params;                                // of the next mark
     std::optional<tr_params> in_force = tr_params{}; // It is empty after a group, which strips may have skipped.
