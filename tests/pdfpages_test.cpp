@@ -1467,10 +1467,18 @@ TEST_F(PdfPages, aScreenInAFineMaskKeepsItsTone) {
             for (int byte = 0; byte < 160; ++byte)
                 rows += given.rows[row % 4];
         const std::string screen = image(1280, 160, "/ImageMask true /BitsPerComponent 1 /Decode [1 0]", rows);
-        for (const Objects& objects : {Objects{screen}, {image(1, 1, gray + "/Mask 7 0 R", "00"), screen}}) {
-            const Objects page = onePage(overPage + "/A Do", objects);
-            const auto content = open(PdfText(page).withTable())->getPage(0)->getContent();
-            const auto frame = renderer->renderAntiAliased(content, 144, 3)->getImageFrame(root.get());
+        const std::string dot = image(1, 1, gray + "/Mask 7 0 R", "00");
+        const std::string picture = image(1280, 160, gray + "/Mask 7 0 R", std::string(size_t{2} * 1280 * 160, '0'));
+        const std::pair<std::string, Objects> uses[] = {
+            {overPage + "/A Do", {screen}},
+            {overPage + "/A Do", {dot, screen}},
+            {overPage + "/A Do", {picture, screen}},
+            {"/Pattern cs /B scn 0 0 80 10 re f", {screen, tiles(overPage + "/A Do")}},
+        };
+        for (const auto& [content, objects] : uses) {
+            const Objects page = onePage(content, objects);
+            const auto marks = open(PdfText(page).withTable())->getPage(0)->getContent();
+            const auto frame = renderer->renderAntiAliased(marks, 144, 3)->getImageFrame(root.get());
             std::vector<uint8_t> row(frame->getRowBytes());
             for (uint32_t y = 0; y < frame->getHeight(); ++y) {
                 frame->readScanLine(row.data(), row.size());
