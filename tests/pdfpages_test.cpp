@@ -340,7 +340,6 @@ TEST_F(PdfPages, formsInheritFromTheirCaller) {
     });
 }
 
-// Neither may hold any by the standard, but such files exist.
 // Forms whose marks lie well within their boxes are drawn without a clip.
 TEST_F(PdfPages, theBoxOfAFormCutsWhateverReachesBeyondIt) {
     const std::string box = "5 2 5 6", marks[] = {"6 3 3 4 re f",      "6 3 5 4 re f",     "2 w 6 3 3 4 re S",
@@ -353,6 +352,7 @@ TEST_F(PdfPages, theBoxOfAFormCutsWhateverReachesBeyondIt) {
         }
 }
 
+// Neither may hold any by the standard, but such files exist.
 TEST_F(PdfPages, imagesInWhatTakesOneColourCostNothingElse) {
     const std::string red = image(1, 1, rgb, "FF0000");
     check({{"a pattern", "/Tinted cs 1 /A scn" + cells(0, 4), {tiles("10 0 0 10 0 0 cm /B Do", 2), red}, "B.B....."}});
