@@ -642,6 +642,8 @@ shared_ptr<IDOMColorSpace> CDomDevice::getColourSpaceForColour(const rip::colour
 // ----- profiles that the engine registers
 
 shared_ptr<IDOMColorSpaceICCBased> CDomDevice::makeICCBasedSpace(const uint8_t* bytes, size_t length) {
+    if (length == 0)
+        throwError(errBadColorSpace, "The ICC profile is empty");
     const auto stream = IInputStream::createFromMemory(m_factory, bytes, int64_t(length), true, false);
     const shared_ptr<IDOMColorSpaceICCBased> space =
         IDOMColorSpaceICCBased::create(m_factory, IDOMICCProfile::create(m_factory, stream, int64_t(length)));

@@ -320,7 +320,7 @@ ps_value pdf_file_read_all(rip_context* ctx, ps_file* file, int64_t expected, ui
     if (step == file_step::failed && (!enough || bytes.empty()))
         return rip_status::ioerror;
     // Some writers leave out the end mark behind the last byte.
-    if (size != expected && (step == file_step::failed || file->body->cut_short))
+    if ((size != expected || bytes.empty()) && (step == file_step::failed || file->body->cut_short))
         rip_report_loss(ctx, loss_of_data);
     ps_string* text = ps_string_from(ctx, {reinterpret_cast<const char*>(bytes.data()), bytes.size()}, global);
     return text ? ps_value(text) : ps_value(rip_status::VMerror);
