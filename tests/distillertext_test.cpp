@@ -262,6 +262,20 @@ TEST(DistillerText, embeddedGlyphsLieWhereTheirOutlinesDo) {
     }
 }
 
+TEST(DistillerText, lettersBelowEachOtherHaveTheirDistanceInCommon) {
+    const auto distilUpright = [start = trueTypeFont() + R"(<< /PageSize [160 160] >> setpagedevice
+        /C /Identity-V [/SerifCID] composefont pop /C 20 selectfont 40 150 moveto )"](const char* job) {
+        return distil(start + job, "/AutoRotatePages /None");
+    };
+    const PDFFile text = distilUpright("0 -4 <0002000100010001> ashow");
+    EXPECT_PRED_FORMAT2(IsSubstring, "-0.2 Tc <0002000100010001>Tj 0 Tc", text.content());
+    const PDFFile outlines =
+        distilUpright("[<0002> <0001> <0001> <0001>] { false charpath 0 -4 rmoveto } forall eofill");
+    const std::string a = text.picture(), b = outlines.picture();
+    EXPECT_GT(countOf(a, "#"), 100);
+    EXPECT_EQ(strayPixels(a, b) + strayPixels(b, a), 0);
+}
+
 TEST(DistillerText, outlinesJoinedWithOtherShapesStayAPath) {
     const PDFFile file = distil("/Helvetica 20 selectfont 9 9 moveto (l) false charpath 0 0 lineto 50 0 lineto fill");
     EXPECT_PRED_FORMAT2(IsNotSubstring, "BT", file.content());

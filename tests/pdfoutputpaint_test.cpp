@@ -385,7 +385,9 @@ TEST_F(PDFOutputPaint, whatACopiedImageLacksIsTold) {
     };
     const std::string jpeg = "/ColorSpace /DeviceGray /BitsPerComponent 8 /Filter [/ASCIIHexDecode /DCTDecode]",
                       fax = "/ImageMask true /Filter [/ASCIIHexDecode /CCITTFaxDecode] "
-                            "/DecodeParms [null << /K -1 /Columns 8 >>]";
+                            "/DecodeParms [null << /K -1 /Columns 8 >>]",
+                      flate = "/ColorSpace /DeviceGray /BitsPerComponent 8 /Filter [/ASCIIHexDecode /FlateDecode]",
+                      zeros = "7801 01 0800F7FF 0000000000000000 ";
     const struct {
         std::string entries, data;
         bool isTold;
@@ -396,15 +398,18 @@ TEST_F(PDFOutputPaint, whatACopiedImageLacksIsTold) {
         {fax + "/Height 2", "C0040040", false},
         {fax + "/Height 2", "C0", false},
         {fax + "/Height 40", "C0", true},
+        {flate + "/Height 1", zeros + "00080001", false},
+        {flate + "/Height 1", zeros + "00080002", true},
     };
     for (const auto& c : cases) {
         const CSource source{"8 0 0 2 0 0 cm /I Do",
                              "/XObject << /I 5 0 R >>",
                              {stream("/Subtype /Image /Width 8 " + c.entries, c.data)}};
+        const size_t filter = c.entries.rfind('/', c.entries.find(']'));
         CLossReport losses;
         const CLossScope scope(&losses);
-        EXPECT_PRED_FORMAT2(IsSubstring, c.entries.starts_with("/I") ? "/CCITTFaxDecode" : "/DCTDecode",
-                            write(open(source)).text());
+        EXPECT_PRED_FORMAT2(IsSubstring, c.entries.substr(filter, c.entries.find(']') - filter),
+                            write(open(source)).bytes);
         const std::vector<std::string> told{"1 image is damaged and was copied as it is"};
         EXPECT_EQ(losses.describe(), c.isTold ? told : std::vector<std::string>()) << c.entries << ' ' << c.data;
     }

@@ -340,7 +340,6 @@ TEST_F(PdfPages, formsInheritFromTheirCaller) {
     });
 }
 
-// Neither may hold any by the standard, but such files exist.
 // Forms whose marks lie well within their boxes are drawn without a clip.
 TEST_F(PdfPages, theBoxOfAFormCutsWhateverReachesBeyondIt) {
     const std::string box = "5 2 5 6", marks[] = {"6 3 3 4 re f",      "6 3 5 4 re f",     "2 w 6 3 3 4 re S",
@@ -353,6 +352,7 @@ TEST_F(PdfPages, theBoxOfAFormCutsWhateverReachesBeyondIt) {
         }
 }
 
+// Neither may hold any by the standard, but such files exist.
 TEST_F(PdfPages, imagesInWhatTakesOneColourCostNothingElse) {
     const std::string red = image(1, 1, rgb, "FF0000");
     check({{"a pattern", "/Tinted cs 1 /A scn" + cells(0, 4), {tiles("10 0 0 10 0 0 cm /B Do", 2), red}, "B.B....."}});
@@ -1467,10 +1467,18 @@ TEST_F(PdfPages, aScreenInAFineMaskKeepsItsTone) {
             for (int byte = 0; byte < 160; ++byte)
                 rows += given.rows[row % 4];
         const std::string screen = image(1280, 160, "/ImageMask true /BitsPerComponent 1 /Decode [1 0]", rows);
-        for (const Objects& objects : {Objects{screen}, {image(1, 1, gray + "/Mask 7 0 R", "00"), screen}}) {
-            const Objects page = onePage(overPage + "/A Do", objects);
-            const auto content = open(PdfText(page).withTable())->getPage(0)->getContent();
-            const auto frame = renderer->renderAntiAliased(content, 144, 3)->getImageFrame(root.get());
+        const std::string dot = image(1, 1, gray + "/Mask 7 0 R", "00");
+        const std::string picture = image(1280, 160, gray + "/Mask 7 0 R", std::string(size_t{2} * 1280 * 160, '0'));
+        const std::pair<std::string, Objects> uses[] = {
+            {overPage + "/A Do", {screen}},
+            {overPage + "/A Do", {dot, screen}},
+            {overPage + "/A Do", {picture, screen}},
+            {"/Pattern cs /B scn 0 0 80 10 re f", {screen, tiles(overPage + "/A Do")}},
+        };
+        for (const auto& [content, objects] : uses) {
+            const Objects page = onePage(content, objects);
+            const auto marks = open(PdfText(page).withTable())->getPage(0)->getContent();
+            const auto frame = renderer->renderAntiAliased(marks, 144, 3)->getImageFrame(root.get());
             std::vector<uint8_t> row(frame->getRowBytes());
             for (uint32_t y = 0; y < frame->getHeight(); ++y) {
                 frame->readScanLine(row.data(), row.size());
@@ -2171,6 +2179,11 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
         {"a form of which only the first bytes are left",
          "/A Do" + then,
          {form("\x78\1", "/Filter /FlateDecode")},
+         ".......R",
+         "1 stream of"},
+        {"a form of whose compressed data only the header wasn't zeroed",
+         "/A Do" + then,
+         {form("\x78\1" + std::string(10, 0), "/Filter /FlateDecode")},
          ".......R",
          "1 stream of"},
         {"a form whose compressed data become a jumble",

@@ -456,8 +456,11 @@ inflater::result inflater::decode(const uint8_t*& in, const uint8_t* in_end, uin
                 return result::needs_input;
             stored_left = static_cast<uint16_t>(take_bits(16));
             // Damaged files exist in which only its complement is wrong.
-            if (take_bits(16) != (stored_left ^ 0xffffU) && is_strict)
-                return error("Stored lengths differ");
+            if (take_bits(16) != (stored_left ^ 0xffffU)) {
+                if (is_strict)
+                    return error("Stored lengths differ");
+                lengths_differed = true;
+            }
             step = step_copy;
             break;
         case step_copy:

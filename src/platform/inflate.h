@@ -31,11 +31,12 @@ public:
     // is better than none.
     bool has_checksum(uint32_t sum) const;
     // True within the data of a block, and before the first one unless there was no data at all. Some writers leave out
-    // the last block, which is empty.
+    // the last block, which is empty. The zeros of lost sectors look like empty blocks, too, but for the complement of
+    // their length.
     bool in_block() const {
         if (step == step_header)
             return held > 0;
-        return step == step_block ? !had_block : step < step_trailer;
+        return step == step_block ? !had_block || lengths_differed : step < step_trailer;
     }
     // True when all data has been written, and at most the checksum is missing.
     bool has_all_data() const { return step >= step_trailer; }
@@ -85,6 +86,7 @@ private:
     unsigned held = 0;               // their number
     uint8_t step = step_header;
     bool last_block = false, had_block = false;
+    bool lengths_differed = false; // A stored block's length had another complement.
     uint32_t checksum = 0;
     uint16_t stored_left = 0;
     uint16_t lit_count = 0, dist_count = 0, clen_count = 0, lengths_done = 0;

@@ -64,7 +64,7 @@ CPaintTask CBrushes::setBrush(IDOMBrush& brush, const CColorManagement& manageme
         // Tiles smaller than a pixel would take minutes.
         shared_ptr<IDOMBrush> equivalent =
             opaque->getMeanOfFineStripes(m_page.factory, toPage, m_page.output != nullptr);
-        if (!equivalent && m_page.output) // Its readers may leave gaps between turned tiles.
+        if (!equivalent && m_page.output) // MuPDF 1.21 and Ghostscript 10.00 leave gaps between turned tiles.
             equivalent = opaque->getUprightPattern(m_page.factory, toPage,
                                                    {clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0});
         if (!equivalent)
@@ -92,7 +92,8 @@ CPaintTask CBrushes::setBrush(IDOMBrush& brush, const CColorManagement& manageme
     }
 }
 
-// Word processors place images as tiles of which one alone shows. Readers would draw its neighbours along the edges.
+// Word processors place images as tiles of which one alone shows. In a written file, pdftoppm 22.12 and Ghostscript
+// 10.00 would draw its neighbours along the edges.
 shared_ptr<IDOMBrush> CBrushes::singleTileOf(const rip_path& outline, IDOMBrush& brush) {
     if (!m_page.output && brush.getBrushType() == eTilingPatternBrush)
         return singleCellOf(outline, static_cast<IDOMTilingPatternBrush&>(brush));

@@ -52,7 +52,8 @@ CPaintTask CCompositing::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, boo
         co_await setOpacityMask(brush, area);
         brush = makeOpaque(m_page.factory, brush);
     }
-    // Seams show between the tiles of a pattern. Yet readers of what we write lose stripes of a shading that has many.
+    // Seams show between the tiles of a pattern. But of a written shading with twenty stripes pdftocairo 22.12 loses
+    // some, and so does MuPDF 1.21 when there are four hundred.
     if (!m_page.output && brush->getBrushType() == eLinearGradientBrush)
         if (const shared_ptr<IDOMBrush> stripes =
                 static_cast<IDOMLinearGradientBrush&>(*brush).getRepeatedShadingBrush(m_page.factory, area))

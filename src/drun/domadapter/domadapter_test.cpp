@@ -418,6 +418,25 @@ TEST_F(DOMAdapterTest, paintsPatterns) {
     EXPECT_EQ(m_messages, "");
 }
 
+// The marks of a plot or a map take a few dozen colours in turn.
+TEST_F(DOMAdapterTest, coloursThatComeAgainTakeLittleMemory) {
+    constexpr int marks = 10000;
+    const shared_ptr<IDOMColorSpace> grey = IDOMColorSpaceDeviceGray::create(factory);
+    const auto bytesWith = [&](int colours) {
+        const auto page = IDOMFixedPage::create(factory, 100, 100);
+        for (int i = 0; i < marks; ++i) {
+            const float level = float(i % colours) / 100;
+            page->appendChild(IDOMPathNode::create(
+                factory, IDOMPathGeometry::createFromRect(factory, {double(i % 100), double(i / 100), 1, 1}),
+                IDOMSolidColorBrush::createFromValues(factory, grey, 1, &level)));
+        }
+        mostListBytes = 0;
+        draw(page);
+        return mostListBytes;
+    };
+    EXPECT_LT(bytesWith(50), 2 * bytesWith(1));
+}
+
 TEST_F(DOMAdapterTest, manyPatternsWithImagesShareMemory) {
     constexpr int count = 60;
     for (const int side : {300, 100}) { // The smaller image fits into the first block of its list.

@@ -268,12 +268,11 @@ private:
         constexpr int32_t smallest = 16; // in written pixels
         constexpr double finer = 1.05;   // samples for each painted pixel
         const int32_t painted = samplesPerPixel(ctx);
-        if (!(page.job_flags & dom_render) || page.around.isInCell || !hasHardMask() ||
-            image.orientation == image_orientation::general)
+        if (!(page.job_flags & dom_render) || !hasHardMask() || image.orientation == image_orientation::general)
             return;
         const auto maskColumns = int32_t(mask->getWidth()), maskRows = int32_t(mask->getHeight());
         const bool isWholeStencil = !picture && !column && !row && width == maskColumns && height == maskRows;
-        if (!isWholeStencil && !hasMaskOfOtherSize())
+        if (!isWholeStencil && !picture)
             return;
         rip_matrix& m = image.matrix;
         const bool lies = image.orientation == image_orientation::rows;
@@ -285,17 +284,21 @@ private:
         const CMaskAxis down = CMaskAxis::of(downScale, lies ? m.ty : m.tx, maskRows);
         if (std::min(across.pixels, down.pixels) < smallest * painted)
             return;
-        const shared_ptr<IDOMImage> fitting = keptImage(
-            page, *source,
-            [&]() -> shared_ptr<IDOMImage> {
-                const bool isScreen = isFineScreen(*openFrame(page, source), *source, std::abs(acrossScale) / painted,
-                                                   std::abs(downScale) / painted);
-                if (painted == 1 && !isScreen) // Text would lose its shape.
-                    return nullptr;
-                return domadapter::fitMaskToPixels(page.factory, *openFrame(page, source), *source, across, down,
-                                                   painted, isScreen);
-            },
-            across.scale, across.origin, down.scale, down.origin, lies);
+        const double sampleWidth = std::abs(acrossScale) / painted, sampleHeight = std::abs(downScale) / painted;
+        // A screen is kept as itself and any other mask as null, as pages show one image at thousands of places.
+        const auto judge = [&] {
+            return isFineScreen(*openFrame(page, source), *source, sampleWidth, sampleHeight) ? source : nullptr;
+        };
+        const bool isScreen = keptImage(page, *source, judge, sampleWidth, sampleHeight) != nullptr;
+        // Text would lose its shape without smoothing. A mask of the size of its picture is cropped along with it.
+        if (!isScreen && (painted == 1 || (picture && !hasMaskOfOtherSize())))
+            return;
+        const auto fit = [&] {
+            return domadapter::fitMaskToPixels(page.factory, *openFrame(page, source), *source, across, down, painted,
+                                               isScreen);
+        };
+        const shared_ptr<IDOMImage> fitting =
+            keptImage(page, *source, fit, across.scale, across.origin, down.scale, down.origin, lies);
         if (!fitting)
             return;
         mask = fitting->getImageFrame(page.factory);
@@ -343,9 +346,8 @@ void reduceFineMask(CPageContext& page, CImageParts& parts, const image_record& 
     const double across = std::hypot(m.a, m.b) * parts.width / given.width,
                  down = std::hypot(m.c, m.d) * parts.height / given.height;
     replaceMask(page, parts, needed.width, needed.height, [&](uint32_t width, uint32_t height) {
-        // Where dots grow to whole samples, a screen would become solid. Those that aren't turned have been dealt with.
-        if (image.orientation != image_orientation::general ||
-            !isFineScreen(*openFrame(page, parts.source), *parts.source, across / painted, down / painted))
+        // Where dots grow to whole samples, a screen would become solid.
+        if (!isFineScreen(*openFrame(page, parts.source), *parts.source, across / painted, down / painted))
             return reduceMask(page.factory, *parts.mask, *parts.source, width, height);
         const auto wholePixels = [](double scale, int32_t samples) {
             return CMaskAxis::of(std::max(std::round(scale * samples), 1.0) / samples, 0, samples);

@@ -102,25 +102,12 @@ bool hasEndOfJPEG(std::string_view data) {
     return end != data.npos && data.find("\xff\xda", end) == data.npos;
 }
 
-// Two codes for the end of a line stand there, and perhaps a few filling bytes behind them.
-bool hasEndOfFax(std::string_view data) {
-    constexpr uint64_t mark = 0x001001, bits = 24;
-    uint64_t end = 0;
-    for (const char byte : data.substr(data.size() - std::min(data.size(), sizeof end)))
-        end = end << 8 | uint8_t(byte);
-    for (uint64_t behind = 0; behind + bits <= 64; ++behind)
-        if ((end >> behind & ((1 << bits) - 1)) == mark)
-            return true;
-    return false;
-}
-
-// Most damaged images were cut off, and lack the mark at their end.
-bool mayBeCutOff(const dist_array& filters, std::string_view data) {
-    if (filters.size() != 1)
-        return false;
-    if (filters[0].is_name("DCTDecode"))
+// Most damaged photographs were cut off, and lack the mark at their end. Of the quicker filters, the decoded data tell.
+bool mayBeDamaged(const dist_array& filters, std::string_view data) {
+    constexpr const char* quick[] = {"FlateDecode", "LZWDecode", "RunLengthDecode", "CCITTFaxDecode"};
+    if (filters.size() == 1 && filters[0].is_name("DCTDecode"))
         return !hasEndOfJPEG(data);
-    return filters[0].is_name("CCITTFaxDecode") && !hasEndOfFax(data);
+    return !filters.empty() && std::ranges::any_of(quick, [&](const char* name) { return filters[0].is_name(name); });
 }
 
 } // namespace
@@ -215,10 +202,10 @@ dist_encoded_source CEncodedImage::readSource() {
     return {m_filters, m_parameters, m_data, m_globalsData};
 }
 
-// Copying takes no look at the pixels. It is worth the time only where something seems to be missing, and then decoding
+// Copying takes no look at the pixels. It is worth the time only where something may be damaged, and then decoding
 // tells whether it is.
 void CEncodedImage::reportDamage() const {
-    if (!mayBeCutOff(m_filters, m_data))
+    if (!mayBeDamaged(m_filters, m_data))
         return;
     CLossReport losses;
     try {

@@ -612,8 +612,8 @@ ps_value CBrushes::shadingFunctionOf(const shared_ptr<IDOMFunction>& function, c
 }
 
 CPaintTask CBrushes::setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management) {
-    // What has shrunk to a line, such as an ellipse without a width, leaves only the background to see. Readers of what
-    // we write would draw nothing at all.
+    // What has shrunk to a line, such as an ellipse without a width, leaves only the background to see. Of such a
+    // pattern in a written file, pdftoppm 22.12 would draw nothing at all.
     if (const shared_ptr<IDOMColor> background = brush.getBackground();
         background && brush.getTransform().determinant() == 0) {
         co_await m_colors.setColor(background, management);

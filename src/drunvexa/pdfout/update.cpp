@@ -26,7 +26,7 @@ uint32_t getSourceVersion(IDocumentAssembly& assembly) {
     return major << 4 | minor;
 }
 
-// Readers differ on where the offsets of a file count from that has something before its header.
+// If something stands before the header, qpdf 11.3 counts a file's offsets from there, and MuPDF 1.21 has to repair it.
 bool beginsWithHeader(const shared_ptr<IInputStream>& file) {
     constexpr std::string_view header = "%PDF-";
     char start[header.size()] = {};

@@ -36,6 +36,7 @@ uint8_t* piece(dl_store& s, size_t size, dl_position& at, rip_status* error) {
     std::memset(bytes, 0, all);
     if (!starts_block)
         return bytes;
+    s.colours.clear(); // Marks that used colours of many earlier blocks would read these again and again.
     auto* items = reinterpret_cast<dl_items*>(bytes);
     items->kind = dl_record::items;
     items->size = sizeof(dl_items);
@@ -411,12 +412,15 @@ rip_status need_colour(dl_store& s) {
         s.first_intent = s.colour_intent;
     s.has_many_intents |= !(s.first_intent == s.colour_intent);
     const bool repeatable = !(c.flags & (cspace_devicen | cspace_pattern));
+    size_t hash = 0;
     if (repeatable) {
         c.dn_names = nullptr;
         c.dn_tints = nullptr;
         c.dn_levels = c.dn_levels_out = nullptr;
-        for (const dl_store::known_colour& k : s.colours)
-            if (k.at && k.intent == gs->rendering_intent && std::memcmp(&k.colour, &c, sizeof c) == 0)
+        hash = std::hash<std::string_view>()({reinterpret_cast<const char*>(&c), sizeof c});
+        if (const auto known = s.colours.find(hash); known != s.colours.end())
+            if (const dl_store::known_colour& k = known->second;
+                k.intent == gs->rendering_intent && std::memcmp(&k.colour, &c, sizeof c) == 0)
                 return k.at == s.items[item_colour] ? rip_status::ok : use_item(s, item_colour, k.at);
     }
     rip_status error = rip_status::ok;
@@ -427,10 +431,8 @@ rip_status need_colour(dl_store& s) {
     record->code = item_colour;
     record->intent = gs->rendering_intent;
     s.items[item_colour] = at;
-    if (repeatable) {
-        s.colours[s.next_colour] = {gs->rendering_intent, c, at};
-        s.next_colour = (s.next_colour + 1) % static_cast<uint32_t>(std::size(s.colours));
-    }
+    if (repeatable)
+        s.colours[hash] = {gs->rendering_intent, c, at};
     put_colour(s, record, c, gs->colour);
     return rip_status::ok;
 }

@@ -19,4 +19,5 @@ rip_folder(displaylist
   TESTS
     finedots_test.cpp
     finesamples_test.cpp
+    groups_test.cpp
 )

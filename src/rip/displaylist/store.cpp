@@ -91,7 +91,7 @@ void dl_store::clear(bool all) {
     for (known_clip& k : clips)
         k = {};
     clip_now = next_clip = 0;
-    std::fill(std::begin(colours), std::end(colours), known_colour{});
+    colours.clear();
     copied_space = space_copy = {};
     // Objects may hold others of the set: all of it is ours until the last one has gone.
     const auto objects = std::exchange(kept, {});

@@ -34,7 +34,7 @@ struct display_list_globals {
     size_t ramp_bytes = 0;       // This is what the shadings keep in shading_record::ramp.
     // Shadings share the colours that were last made with a function. While these exist, so does the function.
     std::unordered_map<const function*, std::weak_ptr<class colour_ramp>> ramps;
-    band_frame* band = nullptr;  // This is the loop of the page that is being rendered.
+    band_frame* band = nullptr; // This is the loop of the page that is being rendered.
 
     struct cache_entry {
         ps_object* key; // The key is a form_record, and isn't counted.
@@ -99,8 +99,7 @@ struct dl_store {
         colour_record colour;
         dl_position at;
     };
-    known_colour colours[4];
-    uint32_t next_colour = 0;
+    std::unordered_map<size_t, known_colour> colours; // those in the last block of `records`, by their hash
     // This DeviceN space was copied last, and this is its copy.
     ps_holder copied_space, space_copy;
 

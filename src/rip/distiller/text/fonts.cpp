@@ -287,7 +287,8 @@ dist_face* dist_cid_font_wrap(dist_state& state, const text_code& shown, const d
 
 // ----- codes
 
-// The control characters and the space come last, since readers guess at text by the codes.
+// The control characters and the space come last: pdftotext 22.12, MuPDF 1.21 and Ghostscript 10.00 take the code of a
+// glyph whose name tells nothing for its character.
 std::optional<uint16_t> free_code(const dist_font& font, int32_t own) {
     if (own >= 0 && own < 256 && !font.codes[static_cast<size_t>(own)])
         return static_cast<uint16_t>(own);
@@ -387,7 +388,8 @@ void dist_code_for_glyph(dist_state& state, dist_face& face, const text_code& sh
     const int32_t own_code = dist_original_code(state.ctx, shown);
     dist_font* font = face.fonts.empty() ? nullptr : &face.fonts.back();
     if (face.kind == dist_face_kind::procedures && glyph.unicode.empty() && own_code > 0 && own_code < 256) {
-        // Readers guess at the text by the code, so the glyph keeps it, even if that takes another font.
+        // The code is taken for a character, as free_code tells. So the glyph keeps it, even if that takes another
+        // font.
         constexpr size_t most_fonts = 16;
         const auto found = std::ranges::find_if(
             face.fonts, [own_code](const dist_font& f) { return !f.codes[static_cast<size_t>(own_code)]; });

@@ -187,8 +187,8 @@ private:
     }
 
     void choose_spacing() {
-        // Readers differ on vertical spacing, and the glyphs of a Type 3 font may show text themselves.
-        if (shown->vertical || shown->face.kind == dist_face_kind::procedures)
+        // The glyphs of a Type 3 font may show text themselves.
+        if (shown->face.kind == dist_face_kind::procedures)
             return set_spacing(0, 0);
         std::vector<double> after_letters, after_spaces;
         for (size_t i = 1; i < held.size(); ++i)

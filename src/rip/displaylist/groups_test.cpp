@@ -1,0 +1,57 @@
+#include "rip/displaylist/groups.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <type_traits>
+
+namespace rip {
+namespace {
+
+class Groups : public testing::Test {
+protected:
+    template<control code> void tell(std::remove_const_t<control_record<code>> record) {
+        groups.follow({code, &record, sizeof record});
+    }
+    uint32_t begin(int32_t flags = 0) {
+        const uint32_t number = groups.next_number();
+        tell<control::group_begin>({.flags = flags});
+        return number;
+    }
+    void seeThrough(int32_t mask) {
+        tr_params params;
+        params.soft_mask = mask;
+        tell<control::transparency_params>(params);
+    }
+    std::string rowsOf(uint32_t group) const {
+        const dl_rows rows = groups.rows_that_need(group);
+        return rows.y0 > rows.y1 ? "none" : std::to_string(rows.y0) + "-" + std::to_string(rows.y1);
+    }
+
+    recorded_groups groups;
+};
+
+// A renderer needn't make its mask anew for marks behind the group in which it made it.
+TEST_F(Groups, aMaskCountsForMarksBehindTheGroupThatHoldsIt) {
+    begin(); // the page's own
+    const uint32_t outer = begin();
+    const uint32_t unused = begin(tr_group_softmask);
+    groups.add_mark({0, 90});
+    tell<control::group_end>(1);
+    const uint32_t mask = begin(tr_group_softmask);
+    groups.add_mark({0, 90});
+    tell<control::group_end>(2);
+    seeThrough(2);
+    groups.add_mark({10, 20});
+    EXPECT_EQ(rowsOf(mask), "10-20");
+    tell<control::group_end>(no_mask);
+    EXPECT_EQ(rowsOf(outer), "10-20");
+    seeThrough(2);
+    groups.add_mark({50, 60});
+    EXPECT_EQ(rowsOf(mask), "10-60");
+    EXPECT_EQ(rowsOf(outer), "10-60");
+    EXPECT_EQ(rowsOf(unused), "none");
+}
+
+} // namespace
+} // namespace rip
