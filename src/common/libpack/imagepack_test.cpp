@@ -2,6 +2,7 @@
 #include "common/libpack/imagecodec.h"
 #include "common/libpack/interlacedpng.h"
 #include "common/libpack/jpegmarkers.h"
+#include "common/libpack/jpegstreams.h"
 #include "common/libpack/packedrows.h"
 #include "common/libpack/sequentialjpeg.h"
 
@@ -890,6 +891,34 @@ TEST_F(ImagePacks, aJPEGFileOfEndlessScansShowsTheFirstOnes) {
         EXPECT_NEAR(uint8_t(picture.rows[60][60]), 240, 16);
     }
     EXPECT_EQ(losses.describe().size(), 1u);
+}
+
+// A scan of a few bytes can say that it has nothing for any block.
+TEST_F(ImagePacks, scansOfHugeJPEGFramesNeedData) {
+    const struct {
+        const char* what;
+        int scan;
+        uint32_t side;
+        uint64_t bytes;
+        bool isRefused;
+    } cases[] = {{"a white poster with a bit for each block", 10, 65'496, 8'400'000, false},
+                 {"a photograph", 12, 8'000, 2'000'000, false},
+                 {"a small picture in many scans", 500, 600, 20'000, false},
+                 {"empty scans of a huge frame", 2, 65'496, 8'000, true}};
+    for (const auto& c : cases) {
+        const auto file = memory("");
+        JPEGSource source(*file);
+        source.readBytes = c.bytes;
+        jpeg_decompress_struct jpeg = {};
+        jpeg.src = &source;
+        jpeg.image_width = c.side;
+        jpeg.total_iMCU_rows = jpeg.input_iMCU_row = c.side / DCTSIZE;
+        jpeg.input_scan_number = c.scan;
+        const JPEGScanLimit limit;
+        EXPECT_EQ(errorOf([&] { limit.progress_monitor(reinterpret_cast<j_common_ptr>(&jpeg)); }),
+                  c.isRefused ? errImageDecode : 0)
+            << c.what;
+    }
 }
 
 TEST_F(ImagePacks, damageWithinJPEGFilesIsTold) {

@@ -37,6 +37,7 @@ struct JPEGSource : jpeg_source_mgr {
                 source.buffer[1] = JPEG_EOI;
                 count = 2;
             }
+            source.readBytes += uint32_t(count);
             source.next_input_byte = source.buffer;
             source.bytes_in_buffer = size_t(count);
             return boolean(TRUE);
@@ -55,6 +56,7 @@ struct JPEGSource : jpeg_source_mgr {
         term_source = [](j_decompress_ptr) {};
     }
     IInputStream& stream;
+    uint64_t readBytes = 0;
     JOCTET buffer[4096];
 };
 
@@ -85,12 +87,18 @@ struct JPEGTarget : jpeg_destination_mgr {
 };
 
 // Each scan goes over the whole image, however few bytes it has, and encoders write some ten. The library has no limit
-// of its own.
+// of its own. The first scan of a sound file has at least a bit for each block, so a few bytes can't bring many blocks.
 struct JPEGScanLimit : jpeg_progress_mgr {
     JPEGScanLimit() : jpeg_progress_mgr() {
-        progress_monitor = [](j_common_ptr jpeg) {
+        progress_monitor = [](j_common_ptr common) {
             constexpr int mostScans = 1000;
-            if (reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number > mostScans)
+            constexpr uint64_t alwaysAffordable = 1 << 22, mostPerByte = 256;
+            const jpeg_decompress_struct& jpeg = *reinterpret_cast<j_decompress_ptr>(common);
+            const uint64_t rows =
+                uint64_t(jpeg.input_scan_number) * jpeg.total_iMCU_rows + jpeg.input_iMCU_row - jpeg.total_iMCU_rows;
+            const uint64_t blocks = rows * (jpeg.image_width / DCTSIZE);
+            if (jpeg.input_scan_number > mostScans ||
+                blocks > alwaysAffordable + mostPerByte * static_cast<const JPEGSource*>(jpeg.src)->readBytes)
                 throwError(errImageDecode, "The image has too many scans");
         };
     }

@@ -438,23 +438,30 @@ TEST_F(DOMAdapterTest, coloursThatComeAgainTakeLittleMemory) {
 }
 
 TEST_F(DOMAdapterTest, manyPatternsWithImagesShareMemory) {
-    constexpr int count = 40, side = 300, bytes = side * side * 3;
-    m_page.patternListLimit = bytes * 3 / 2;
-    const auto image = makeImage(IDOMColorSpaceDeviceRGB::create(factory), side, side, 8, eECNone,
-                                 CEDLVector<uint8_t>(uint32_t(bytes)));
-    const Rect cell{0, 0, side, side};
-    const auto content = IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, cell),
-                                              IDOMImageBrush::create(factory, image, cell, cell));
-    auto page = IDOMFixedPage::create(factory, count, 1);
-    for (int x = 0; x < count; ++x)
-        page->appendChild(IDOMPathNode::create(
-            factory, IDOMPathGeometry::createFromRect(factory, {double(x), 0, 1, 1}),
-            IDOMTilingPatternBrush::create(factory, content, cell, IDOMTilingPatternBrush::eColored, nullptr, side,
-                                           side, IDOMTilingPatternBrush::eConstantSpacing, Matrix(1, 0, 0, 1, x, 0))));
-    mostListBytes = 0;
-    EXPECT_EQ(draw(page), std::string(count, '#').append("\n"));
-    EXPECT_GT(mostListBytes, 10 * bytes);
-    EXPECT_LT(mostListBytes, 30 * bytes);
+    constexpr int count = 60;
+    for (const int side : {300, 100}) { // The smaller image fits into the first block of its list.
+        const int bytes = side * side * 3;
+        m_page.patternListLimit = bytes * 3 / 2;
+        const auto image = makeImage(IDOMColorSpaceDeviceRGB::create(factory), side, side, 8, eECNone,
+                                     CEDLVector<uint8_t>(uint32_t(bytes)));
+        const Rect cell{0, 0, double(side), double(side)};
+        // The second image is compared with the first one, which may lie in the file.
+        const auto content = IDOMGroup::create(factory);
+        for (int i = 0; i < 2; ++i)
+            content->appendChild(IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, cell),
+                                                      IDOMImageBrush::create(factory, image, cell, cell)));
+        auto page = IDOMFixedPage::create(factory, count, 1);
+        for (int x = 0; x < count; ++x)
+            page->appendChild(IDOMPathNode::create(
+                factory, IDOMPathGeometry::createFromRect(factory, {double(x), 0, 1, 1}),
+                IDOMTilingPatternBrush::create(factory, content, cell, IDOMTilingPatternBrush::eColored, nullptr,
+                                               float(side), float(side), IDOMTilingPatternBrush::eConstantSpacing,
+                                               Matrix(1, 0, 0, 1, x, 0))));
+        mostListBytes = 0;
+        EXPECT_EQ(draw(page), std::string(count, '#').append("\n"));
+        EXPECT_GT(mostListBytes, 4 * bytes);
+        EXPECT_LT(mostListBytes, 10 * bytes);
+    }
 }
 
 // An image as large as the pattern's steps doesn't fill the gaps between smaller cells.

@@ -213,15 +213,15 @@ ps_value cellProcedure(rip_context* ctx, const std::vector<Rect>& parts) {
 }
 
 // Limits the memory of the display lists that are recorded while it lives. A page may have hundreds of patterns with
-// large images, and each thread has its own lists. So when all of them take as much as ten full ones, new ones get
-// less.
+// large images, and each thread has its own lists. So when all of them take as much as four full ones, new ones go to
+// their files.
 class CListLimit {
 public:
     CListLimit(rip_context* ctx, int32_t bytes) : m_ctx(ctx), m_outer(ctx->params.disp_list_spill_bytes) {
         if (bytes <= 0)
             return;
-        const int64_t left = 10 * int64_t(bytes) - dl_total_bytes(ctx), least = bytes / 10 + 1;
-        ctx->params.disp_list_spill_bytes = int32_t(std::clamp<int64_t>(left, least, bytes));
+        const int64_t left = 4 * int64_t(bytes) - dl_total_bytes(ctx);
+        ctx->params.disp_list_spill_bytes = int32_t(std::clamp<int64_t>(left, 1, bytes));
     }
     ~CListLimit() { m_ctx->params.disp_list_spill_bytes = m_outer; }
     CListLimit(const CListLimit&) = delete;

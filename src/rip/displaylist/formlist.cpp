@@ -185,7 +185,8 @@ rip_status form_control(rip_context* ctx, const control_request& request, dev_no
     case control::pattern_list_end:
         *request.as<control::form_list_end, control::pattern_list_end>() = list; // with the node's reference
         node->data = nullptr;
-        s.records.end_writing(ctx);
+        for (dl_stream* stream : {&s.records, &s.samples, &s.mask_samples})
+            stream->end_writing(ctx);
         s.forget_path();
         list->bytes = static_cast<int64_t>(sizeof(display_list) + sizeof(dl_store)) + s.bytes();
         return rip_status::ok;

@@ -67,7 +67,8 @@ dl_player::~dl_player() {
     turned_clip.set(ctx, nullptr, fill_rule::nonzero);
     ctx->graphics->pattern_base = pattern_base;
     if (!store.is_page) // which is read again for the next band
-        store.records.end_reading(ctx);
+        for (dl_stream* stream : {&store.records, &store.samples, &store.mask_samples})
+            stream->end_reading(ctx);
 }
 
 rip_status dl_player::finish() {

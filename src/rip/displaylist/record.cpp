@@ -963,6 +963,12 @@ rip_status dl_record_image_data(rip_context* ctx, display_list* list, const imag
             twin != s.last_samples.end())
             r.samples.twin = twin->second;
     }
+    // A few bytes can make thousands of patterns with one picture, and each cell keeps its own copy.
+    if (list->is_pattern_cell && r.samples.twin.empty()) {
+        constexpr uint64_t per_byte = 2 * platform::work_budget::per_kept_byte;
+        const uint64_t bytes = (row ? r.samples.row_bytes : 0) + (image->has_mask_row ? r.mask.row_bytes : 0);
+        RETURN_IF_FAILED(rip_spend_on_kept(ctx, bytes * per_byte));
+    }
     if (row)
         if (const rip_status status = put_samples(ctx, s.samples, r, row); status != rip_status::ok)
             return status;

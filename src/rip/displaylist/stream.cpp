@@ -83,6 +83,7 @@ uint8_t* dl_stream::append(rip_context* ctx, size_t size, dl_position& at, rip_s
 }
 
 void dl_stream::end_writing(rip_context* ctx) {
+    end_reading(ctx); // An image is compared with those before it.
     if (blocks.empty() || !blocks.back().memory || budget.has_room(0))
         return;
     part& last = blocks.back();
@@ -94,7 +95,7 @@ void dl_stream::end_writing(rip_context* ctx) {
 
 void dl_stream::end_reading(rip_context* ctx) {
     for (window& w : open_windows)
-        if (w.size > budget.largest_block || !budget.has_room(0)) {
+        if (w.size > budget.largest_block || !budget.has_room(w.size)) {
             mem_free(ctx, w.memory);
             w = {};
         }
