@@ -2544,6 +2544,31 @@ TEST_F(PdfPages, glyphsWithinFormsWithinGlyphsEnd) {
     expectTooMuchWork(page, "");
 }
 
+// A short list can name one content stream thousands of times. What it does takes long, but leaves few marks or none.
+TEST_F(PdfPages, contentThatRepeatsWithoutMarksEnds) {
+    const std::string letters(200, 'a'), font = "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>";
+    std::string program = "{";
+    for (int i = 0; i < 1000; ++i)
+        program += " dup mul sqrt";
+    const std::string ink = stream("/FunctionType 4 /Domain [0 1] /Range [0 1 0 1 0 1]", program + " dup dup }");
+    const struct {
+        const char* what;
+        std::string content, object;
+    } cases[] = {
+        {"clips", "q BT /A 9 Tf 7 Tr (" + letters + ") Tj ET Q", font},
+        {"text beside the page", "BT /A 9 Tf 999 999 Td (" + letters + ") Tj ET", font},
+        {"colours", "/Inks cs .1 sc .2 sc .3 sc .4 sc .5 sc .6 sc .7 sc .8 sc .9 sc", ink},
+    };
+    for (const auto& [what, content, object] : cases) {
+        Objects page = onePage(content, {object});
+        page[2] = "<< /Type /Page /Parent 2 0 R /Resources 5 0 R /Contents [";
+        for (int i = 0; i < 3000; ++i)
+            page[2] += "4 0 R ";
+        page[2] += "] >>";
+        expectTooMuchWork(page, what);
+    }
+}
+
 // Each shows the next one twice in each of its cells.
 TEST_F(PdfPages, patternsWithinPatternsEnd) {
     Objects patterns;

@@ -4,6 +4,7 @@
 #include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
 #include "rip/kernel/memory.h"
+#include "rip/kernel/shortage.h"
 #include "rip/tables.h"
 #include "platform/testhost.h"
 
@@ -117,6 +118,22 @@ TEST(PsJobs, memoryThatRunsOutComesBack) {
     EXPECT_EQ(instance.takeOutput().substr(0, 36), "%%[ Error: VMerror; OffendingCommand");
     EXPECT_TRUE(instance.runJob("(next) ="));
     EXPECT_EQ(instance.takeOutput(), "next\n");
+}
+
+// One step of a program may take as long as a million others.
+TEST(PsJobs, operatorsWithoutEndSpendTheBudget) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000000");
+    for (const char* step : {"60000 string pop", "s s copy pop", "s (!) search { pop pop } if pop", "s t eq pop",
+                             "s cvx exec", "s token { pop pop } if", "a aload astore pop", "a a copy pop"}) {
+        PsInstance instance(folder + "/lib");
+        rip::mem_begin_source(instance.context, 1000);
+        const std::string operands =
+            "/s 60000 string def 0 1 59999 { s exch 32 put } for /t s length string def /a 30000 array def ";
+        instance.runJob(operands + "9 { " + step + " } repeat (few) =");
+        EXPECT_EQ(instance.takeOutput(), "few\n") << step;
+        instance.runJob(operands + "9999 { " + step + " } repeat (all) =");
+        EXPECT_EQ(instance.takeOutput().find("all"), std::string::npos) << step;
+    }
 }
 
 TEST(PsJobs, interruptEndsTheRunningJobOnly) {

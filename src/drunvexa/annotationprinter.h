@@ -4,6 +4,7 @@
 
 #include "drunvexa/document.h"
 #include "drunvexa/standardfonts.h"
+#include "platform/workbudget.h"
 
 namespace DrunVexa {
 
@@ -66,8 +67,12 @@ private:
     shared_ptr<DIZ::IDOMFont> chooseFont(const shared_ptr<IWidgetAnnotation>& widget, IForm& form,
                                          const CEDLString& text, IPage& page);
 
+    // Counts work of the current call. Throws errTooMuchWork when the annotations of a page take too much.
+    void spend(uint64_t units);
+
     const shared_ptr<IDrunVexa> m_root;
     const shared_ptr<IStandardFonts> m_fonts;
+    platform::work_budget m_budget;
 };
 
 } // namespace DrunVexa

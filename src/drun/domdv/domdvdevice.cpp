@@ -252,6 +252,8 @@ public:
     shared_ptr<IOptionalContentVisibilityExpression> readExpression(rip::ps_value value, int depth) {
         if (++m_expressionNodes > mostExpressionNodes)
             throwError(errUndefined);
+        // Each mark may name a layer, or thousands of them.
+        static_cast<void>(rip::rip_spend(m_device.getEngineContext(), 5 * platform::work_budget::per_mark));
         const rip::ps_holder held(m_device.getEngineContext(), m_device.resolve(value));
         if (!rip::ps_is_array(held.get()))
             return IOptionalContentVisibilityExpression::create(readGroup(value));

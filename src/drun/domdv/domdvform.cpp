@@ -74,6 +74,8 @@ bool CDomDvInstance::reuseCachedForm(const rip::form_record& form) {
 void CDomDvInstance::placeForm(const shared_ptr<IDOMForm>& form) {
     if (m_states.empty())
         throwError(errUndefined);
+    constexpr uint64_t bytesPerForm = 200; // its node and matrix
+    keepForPage(m_context, bytesPerForm);
     m_marks.leaveOutFormNode();
     getTarget().appendChild(IDOMFormInstance::create(m_factory, form, getCurrentMatrix()));
 }

@@ -321,6 +321,9 @@ shared_ptr<IDOMTransformableBrush> CDomDevice::getShadingBrush(const rip::patter
         return brush;
     if (!pattern.shading || pattern.shading->type < 1 || pattern.shading->type > 7)
         throwError(errUndefined);
+    // Each use of the operator `sh` makes a shading of its own.
+    constexpr uint64_t bytesPerShading = 800;
+    keepForPage(m_context, bytesPerShading + (pattern.shading->data ? 2 * pattern.shading->data->bytes.size() : 0));
     try {
         brush = CShadingReader(*this, pattern).read();
         m_shadings.insert(pattern.id, brush);

@@ -185,7 +185,7 @@ void CDomDvInstance::flushText() {
     if (!m_text)
         return;
     const std::unique_ptr<CTextRun> run = std::move(m_text);
-    constexpr uint64_t bytesPerRun = 500, bytesPerGlyph = 20;
+    constexpr uint64_t bytesPerRun = 500, bytesPerGlyph = 180; // those of a run that was measured and awaits its band
     keepForPage(m_context, bytesPerRun + run->glyphs->getCount() * bytesPerGlyph);
     run->node->setFromClusters(run->glyphs);
     m_marks.noteRun(run->node, run->glyphs);

@@ -434,6 +434,7 @@ CAnnotationPrinter::CAnnotationPrinter(const shared_ptr<IDrunVexa>& root)
 CAnnotationPrinter::~CAnnotationPrinter() = default;
 
 std::vector<shared_ptr<IDOMGroup>> CAnnotationPrinter::drawAll(IDocument& document, IPage& page) {
+    m_budget = platform::work_budget();
     std::vector<shared_ptr<IDOMGroup>> groups;
     CAnnotationCursor cursor;
     do {
@@ -442,10 +443,22 @@ std::vector<shared_ptr<IDOMGroup>> CAnnotationPrinter::drawAll(IDocument& docume
         if (currentForm)
             replaceInheritedFields(annotations, page, *currentForm);
         for (shared_ptr<IAnnotation>& annotation : annotations)
-            if (const shared_ptr<IDOMGroup> group = draw(document, page, std::move(annotation), currentForm))
+            if (const shared_ptr<IDOMGroup> group = draw(document, page, std::move(annotation), currentForm)) {
+                // Thousands of annotations may share one appearance, and the page gets a copy for each.
+                const auto count = [this](const shared_ptr<IDOMNode>&) {
+                    spend(2 * platform::work_budget::per_kept_mark);
+                    return true;
+                };
+                group->walkTree(count, false, false);
                 groups.push_back(group);
+            }
     } while (cursor.list);
     return groups;
+}
+
+void CAnnotationPrinter::spend(uint64_t units) {
+    if (!m_budget.spend(units))
+        throwError(errTooMuchWork, "annotations repeat without end");
 }
 
 void CAnnotationPrinter::print(IDocument& document, IPage& page) {
@@ -471,6 +484,7 @@ shared_ptr<IDOMFixedPage> CAnnotationPrinter::takeContent(IDocument& document, I
 
 shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
                                                const shared_ptr<IAnnotation>& annotation) {
+    m_budget = platform::work_budget();
     return draw(document, page, annotation, findCurrentForm(document, page));
 }
 
@@ -564,6 +578,7 @@ void CAnnotationPrinter::completeFieldAppearances(const shared_ptr<IWidgetAnnota
     const bool formNeedsAppearances = documentForm && documentForm->getNeedAppearances();
     if (!widget->getAppearances().empty() && !formNeedsAppearances)
         return;
+    m_budget = platform::work_budget();
     const auto copy = dynamicCast<IWidgetAnnotation>(widget->clone());
     const shared_ptr<IForm> form = findFormOf(m_root.get(), copy, page, documentForm);
     if (!form || !needsDrawing(copy, *form, page, formNeedsAppearances))
@@ -601,6 +616,7 @@ void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, co
     if (type == IFieldEntries::eButton && form->getFieldFlags(copy) & IFieldEntries::eFieldPushButton)
         return drawPushButton(copy, form, page);
     const CEDLString text = findShownText(*form, copy);
+    spend(text.size() * 20 * platform::work_budget::per_mark); // It is measured in several fonts and sizes.
     // A form that is to be filled in by hand needs its empty boxes.
     const shared_ptr<IWidgetAppearanceCharacteristics> look = copy->getAppearanceCharacteristics();
     const bool hasBox = look && (look->getBorderColor() || look->getBackgroundColor());

@@ -327,6 +327,7 @@ rip_matrix program_matrix(const font_instance* font, device_point at) {
 
 rip_status draw_outline(rip_context* ctx, const font_instance* font, uint32_t glyph, device_point at, rip_path* path,
                         bool fitted) {
+    RETURN_IF_FAILED(rip_spend(ctx, 5 * platform::work_budget::per_mark)); // Only pixels are kept, not outlines.
     outline_builder out(ctx, path, program_matrix(font, at));
     out.for_pixels = fitted;
     device_point width;

@@ -106,6 +106,7 @@ rip_status show_job::of_string(rip_context* ctx, std::span<const uint8_t> text, 
 
 rip_status show_job::start(std::unique_ptr<show_job> job) {
     rip_context* ctx = job->ctx;
+    RETURN_IF_FAILED(rip_spend(ctx, job->codes.size() * platform::work_budget::per_mark)); // whether they show or not
     font_make_room(ctx);
     if (!job->needs_interpreter()) {
         // A run whose colour is a shading is painted after this operator. The runs behind it needn't wait for that.

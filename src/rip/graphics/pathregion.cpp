@@ -412,6 +412,8 @@ rip_status path_to_region(rip_context* ctx, rip_path* path, fill_rule rule, regi
     if (path->empty() || (!stroke && flat && ctx->params.ignore_empty_fills))
         return answer(ctx, region_empty(ctx), rule, result);
 
+    // Its segments are read even where none becomes an edge.
+    RETURN_IF_FAILED(rip_spend(ctx, uint64_t{path->count} * platform::work_budget::per_byte));
     const bool outline = path->flags & centre_rules, keeps_area = path->flags & path_keeps_area;
     if (stroke && !keeps_area) {
         if (device_rect r; stroke_line_rect(ctx, path, is_thin_solid_stroke(ctx) || gs->half_line_width == 0, r))

@@ -436,7 +436,7 @@ public:
 
     // The result is false when memory is short, or the page has spent its budget.
     bool run(fill_rule rule, bool keep_thin) {
-        constexpr uint64_t per_crossing = 5;
+        constexpr uint64_t per_crossing = 20;
         while (row < end_row) {
             const int32_t sorted = active_count;
             if (!activate_new_edges() || failed(rip_spend(ctx, static_cast<uint64_t>(active_count) * per_crossing)))
@@ -575,6 +575,10 @@ region* scan_converter::convert_edges() {
         return nullptr;
     if (!edge_count)
         return region_empty(ctx);
+    // Clips leave no mark that would be counted.
+    constexpr uint64_t per_edge = 300;
+    if (::rip::failed(rip_spend(ctx, edge_count * per_edge)))
+        return nullptr;
     region_scratch* scratch = region_scratch_begin(ctx, 64, 256);
     if (!scratch)
         return nullptr;

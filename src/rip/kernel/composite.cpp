@@ -106,6 +106,7 @@ rip_status op_aload(rip_context* ctx, ps_object*) {
     auto* array = ctx->op->as<ps_array>();
     if (!array->readable())
         return invalidaccess;
+    RETURN_IF_FAILED(ps_spend_on_items(ctx, array->length));
     if (rip_status error = ps_ostack_reserve(ctx, static_cast<int>(std::min<uint32_t>(array->length, INT32_MAX)));
         failed(error))
         return error;
@@ -130,6 +131,7 @@ rip_status op_astore(rip_context* ctx, ps_object*) {
     const ps_value* first = ctx->op - array->length;
     if (!may_hold(array->attributes & attr_global, first, array->length))
         return invalidaccess;
+    RETURN_IF_FAILED(ps_spend_on_items(ctx, array->length));
     if (rip_status error = vm_array_prepare_write(ctx, array); failed(error))
         return error;
     ctx->op -= array->length;
@@ -199,6 +201,7 @@ rip_status copy_composite(rip_context* ctx) {
             return invalidaccess;
         if (source->length > target->length)
             return rangecheck;
+        RETURN_IF_FAILED(ps_spend_on_items(ctx, source->length));
         result = first_part(ctx, to, source->length);
         if (!result)
             return VMerror;
@@ -213,6 +216,7 @@ rip_status copy_composite(rip_context* ctx) {
             return rangecheck;
         if (!may_hold(target->attributes & attr_global, source->items, source->length))
             return invalidaccess;
+        RETURN_IF_FAILED(ps_spend_on_items(ctx, source->length));
         if (rip_status error = vm_array_prepare_write(ctx, target); failed(error))
             return error;
         result = first_part(ctx, to, source->length);
@@ -237,6 +241,7 @@ rip_status op_copy(rip_context* ctx, ps_object*) {
             return rangecheck;
         if (ps_operand_count(ctx) - 1 < n)
             return stackunderflow;
+        RETURN_IF_FAILED(ps_spend_on_items(ctx, static_cast<uint64_t>(n)));
         if (rip_status error = ps_ostack_reserve(ctx, n); failed(error))
             return error;
         ps_value* to = ctx->op;
@@ -395,6 +400,7 @@ rip_status op_putinterval(rip_context* ctx, ps_object*) {
         auto *target = to.as<ps_string>(), *source = from.as<ps_string>();
         if (index < 0 || int64_t{index} + source->length > target->length)
             return rangecheck;
+        RETURN_IF_FAILED(ps_spend_on_items(ctx, source->length));
         memmove(target->bytes + index, source->bytes, source->length);
     } else {
         auto *target = to.as<ps_array>(), *source = from.as<ps_array>();
@@ -402,6 +408,7 @@ rip_status op_putinterval(rip_context* ctx, ps_object*) {
             return rangecheck;
         if (!may_hold(target->attributes & attr_global, source->items, source->length))
             return invalidaccess;
+        RETURN_IF_FAILED(ps_spend_on_items(ctx, source->length));
         if (rip_status error = vm_array_prepare_write(ctx, target); failed(error))
             return error;
         move_items(ctx, target->items + index, source->items, source->length);
@@ -457,6 +464,9 @@ rip_status op_search(rip_context* ctx, ps_object*) {
     ps_string *text, *seek;
     if (rip_status error = search_operands(ctx, &text, &seek); failed(error))
         return error;
+    // Both may repeat one letter, and then the seek is compared at each place nearly to its end.
+    constexpr uint64_t compared_at_once = 32;
+    RETURN_IF_FAILED(ps_spend_on_items(ctx, uint64_t{text->length} * (1 + seek->length / compared_at_once)));
     size_t at = text->text().find(seek->text());
     if (at == std::string_view::npos)
         return not_found(ctx);

@@ -174,6 +174,12 @@ inline rip_status rip_spend_on_kept(rip_context* ctx, uint64_t units) {
     return ctx->work.spend_on_kept(units) ? rip_status::ok : rip_status::timeout;
 }
 
+// Counts the items or bytes of an operand that an operator goes through at once: a program of one line may repeat it
+// for ever.
+inline rip_status ps_spend_on_items(rip_context* ctx, uint64_t count) {
+    return rip_spend(ctx, count * platform::work_budget::per_byte);
+}
+
 // ----- executing
 
 rip_status ps_exec(rip_context* ctx, ps_value value);

@@ -224,6 +224,7 @@ void ps_dict_clear(rip_context* ctx, ps_dict* dict) {
 rip_status ps_dict_copy_into(rip_context* ctx, const ps_dict* source, ps_dict* target) {
     if (source == target)
         return rip_status::ok;
+    RETURN_IF_FAILED(ps_spend_on_items(ctx, uint64_t{4} * source->capacity));
     for (const dict_entry& entry : *source)
         if (entry.used())
             if (rip_status error = ps_dict_put(ctx, target, entry.key, ps_ref(entry.value)); failed(error)) {

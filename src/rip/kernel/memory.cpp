@@ -347,7 +347,9 @@ void* mem_alloc(rip_context* ctx, size_t size) {
     if (!ctx || size > SIZE_MAX / 2)
         return nullptr;
     void* block = try_alloc(ctx->mem, size + guard_size);
-    if (!block && size <= largest_block) // A program may ask for a large one in vain, and do without.
+    if (block)
+        mem_count_work(ctx, size);
+    else if (size <= largest_block) // A program may ask for a large one in vain, and do without.
         mem_note_refusal(ctx);
     return block;
 }
@@ -426,6 +428,7 @@ void* mem_realloc(rip_context* ctx, void* block, size_t size) {
         }
         if (fits) {
             tag_run(m, unit, have + more, true);
+            mem_count_work(ctx, size + guard_size - s->large_size);
             m->bytes_in_use += size + guard_size - s->large_size;
             s->large_size = size + guard_size;
             MEM_UNPOISON(block, size);
@@ -616,6 +619,11 @@ bool mem_may_take(rip_context* ctx, uint64_t bytes) {
 bool mem_keep(rip_context* ctx, uint64_t bytes) {
     ctx->mem->kept += bytes;
     return mem_may_take(ctx, 0);
+}
+void mem_count_work(rip_context* ctx, uint64_t bytes) {
+    constexpr uint64_t per_byte = platform::work_budget::per_byte / 2;
+    if (ctx->mem->limit != UINT64_MAX)
+        static_cast<void>(rip_spend(ctx, bytes * per_byte));
 }
 void mem_note_excess(rip_context* ctx) { ctx->mem->was_excessive = true; }
 bool mem_was_excessive(const rip_context* ctx) { return ctx->mem && ctx->mem->was_excessive; }

@@ -1274,6 +1274,7 @@ rip_status scan_push_file(rip_context* ctx, ps_object* file, ps_value marker) {
 }
 
 rip_status scan_push_string(rip_context* ctx, ps_string* string) {
+    RETURN_IF_FAILED(ps_spend_on_items(ctx, string->length));
     ps_ref(string);
     // A program may be closed to reading and still run (`executeonly`).
     const uint32_t attributes = std::exchange(string->attributes, string->attributes | attr_read);
@@ -1373,7 +1374,10 @@ static rip_status op_token(rip_context* ctx, ps_object*) {
         return rip_status::VMerror;
     state->file = ps_as_file(file);
     state->skip_comments = true;
+    const int64_t start = body->position();
     ps_value token = scan(ctx, *state);
+    if (string)
+        static_cast<void>(ps_spend_on_items(ctx, static_cast<uint64_t>(body->position() - start)));
     if (token == rip_status::input_wait || token == rip_status::again) {
         bool beneath = token == rip_status::again; // the source's own procedure runs first
         auto* push = beneath ? ps_insert_continuation : ps_push_continuation;

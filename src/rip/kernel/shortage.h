@@ -26,6 +26,9 @@ void mem_end_source(rip_context* ctx);
 [[nodiscard]] bool mem_keep(rip_context* ctx, uint64_t bytes);
 // Asks whether this much more would still be explained. It isn't counted.
 [[nodiscard]] bool mem_may_take(rip_context* ctx, uint64_t bytes);
+// Counts bytes that are allocated or decoded for the source as work of the page: whatever builds, copies or converts
+// something takes time in proportion to its size. Those who run the content or the program find the budget spent.
+void mem_count_work(rip_context* ctx, uint64_t bytes);
 // Whoever finds by other means that data have no end tells it here. The source has failed then.
 void mem_note_excess(rip_context* ctx);
 // Stays true until the instance is started again.

@@ -57,6 +57,7 @@ static rip_status op_roll(rip_context* ctx, ps_object*) {
     ctx->op -= 2;
     if (n < 2 || j == 0)
         return rip_status::ok;
+    RETURN_IF_FAILED(ps_spend_on_items(ctx, static_cast<uint64_t>(n)));
     j %= n;
     if (j < 0)
         j += n;
@@ -143,6 +144,8 @@ static rip_status op_equal(rip_context* ctx, ps_object* self) {
     if (!ps_has_operands(ctx, 2))
         return rip_status::stackunderflow;
     ps_value a = ctx->op[-1], b = *ctx->op;
+    if (ps_is_string(a))
+        RETURN_IF_FAILED(ps_spend_on_items(ctx, a.as<ps_string>()->length));
     bool equal = a.is_int() && b.is_int() ? a == b : ps_objects_equal(ctx, a, b);
     ps_pop(ctx, 2);
     *++ctx->op = ps_value::of_bool(equal != (static_cast<ps_operator*>(self)->variant == 1));

@@ -425,6 +425,7 @@ rip_status op_print(rip_context* ctx, ps_object*) {
         return rip_status::typecheck;
     if (!ctx->op->object()->readable())
         return rip_status::invalidaccess;
+    RETURN_IF_FAILED(rip_spend(ctx, 10 * platform::work_budget::per_mark)); // The host sees each text at once.
     if (rip_status status = print(ctx, ctx->op->as<ps_string>()->text()); failed(status))
         return status;
     ps_pop(ctx);

@@ -641,8 +641,8 @@ rip_status op_nulldevice(rip_context* ctx, ps_object*) {
 void pd_begin_work(rip_context* ctx, int64_t input_bytes) {
     if (ctx->work.is_spent()) // The host hasn't seen it yet: a procedure may have caught the error.
         return;
-    // A page that becomes a page model has fine coordinates, but nobody writes its pixels.
-    const page_params* page = ctx->capture ? nullptr : ctx->gs->page_device;
+    // A page that becomes a page model or is distilled has fine coordinates, but nobody writes its pixels.
+    const page_params* page = ctx->capture || ctx->distiller ? nullptr : ctx->gs->page_device;
     const pixel_box area = page ? page->device_box : pixel_box{};
     const int64_t width = std::max<int64_t>(int64_t{area.x1} - area.x0, 0);
     const int64_t height = std::max<int64_t>(int64_t{area.y1} - area.y0, 0);

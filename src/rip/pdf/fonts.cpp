@@ -12,6 +12,7 @@
 #include "rip/kernel/domjob.h"
 #include "rip/kernel/filter.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
 
@@ -779,6 +780,9 @@ private:
         const ps_holder differences(ctx, get(details, "Differences"_n));
         if (!ps_is_array(differences.get()))
             return;
+        // Who shows the text finds the budget spent.
+        const uint64_t count = differences.get().as<ps_array>()->length;
+        static_cast<void>(rip_spend(ctx, count * platform::work_budget::per_mark));
         int64_t code = 0;
         for (ps_value item : *differences.get().as<ps_array>()) {
             const ps_holder v(ctx, pdf_resolve(ctx, doc, item));
@@ -932,7 +936,11 @@ private:
             return parent;
         };
         const std::vector<uint8_t> text = stream_bytes(stream);
-        return code_map::read({reinterpret_cast<const char*>(text.data()), text.size()}, find_parent);
+        std::shared_ptr<const code_map> map =
+            code_map::read({reinterpret_cast<const char*>(text.data()), text.size()}, find_parent);
+        // Each of thousands of fonts may name the same stream.
+        const bool fits = !map || mem_keep(ctx, map->cids.size() * sizeof(code_map::range));
+        return fits ? map : nullptr;
     }
 
     // The list has first [w ...] or first last w, where w is as many numbers as are usual. Whatever is no number takes

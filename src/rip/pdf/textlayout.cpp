@@ -100,6 +100,7 @@ rip_status pdf_text_layout::add(const ps_string* string) {
     constexpr uint64_t bytes_per_glyph = 100; // here and in the devices
     if (!mem_may_take(ctx, (glyphs.size() + string->length) * bytes_per_glyph))
         return rip_status::VMerror;
+    RETURN_IF_FAILED(rip_spend(ctx, string->length * platform::work_budget::per_mark)); // whether they show or not
     const pdf_text_state& own = state.gs->text;
     const rip_matrix& m = matrix;
     const float size = own.size;
