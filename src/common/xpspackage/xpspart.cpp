@@ -128,7 +128,7 @@ void CXPSPart::writeToZip(IZip& zip) {
         writeXMLPart(part, [&](CXMLWriter& xml) { relationships.write(xml); });
         part.writeToZip(zip);
     }
-    for (const CRawPiece& piece : m_pieces)
+    for (const CRawPiece& piece : std::exchange(m_pieces, {})) // The archive has them now.
         zip.addRawEntry(piece.name, piece.rawStream, false, piece.compressed, piece.uncompressedSize, piece.crc);
 }
 
