@@ -58,7 +58,7 @@ void CXPSRelationships::write(CXMLWriter& xml) const {
 // ----- any part
 
 CXPSPart::CXPSPart(CXPSPackage& package, const CEDLString& name, const CEDLString& contentType, bool compress)
-    : m_package(package), m_name(name), m_contentType(contentType), m_compress(compress) {}
+    : m_package(package), m_name(name), m_contentType(package.keepContentType(contentType)), m_compress(compress) {}
 
 CXPSPart::~CXPSPart() = default;
 
