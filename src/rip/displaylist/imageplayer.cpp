@@ -552,19 +552,25 @@ const uint8_t* image_player::turned_row(int32_t wanted, rip_status* error) {
     const size_t stored_groups = record.groups / tiles;
     const int32_t index = wanted / tile_side;
     if (index != strip_index) {
-        strip.resize(stored_groups * tile_bytes);
+        strip.resize(stored_groups);
         for (size_t g = 0; g < stored_groups; ++g) {
-            *error = player.store.samples.copy(player.ctx, groups[g * tiles + static_cast<size_t>(index)],
-                                               strip.data() + g * tile_bytes, tile_bytes);
+            const dl_position place = groups[g * tiles + static_cast<size_t>(index)];
+            strip[g] = player.store.samples.in_memory(place);
+            if (strip[g])
+                continue;
+            tiles_read.resize(stored_groups * tile_bytes);
+            uint8_t* const tile = tiles_read.data() + g * tile_bytes;
+            *error = player.store.samples.copy(player.ctx, place, tile, tile_bytes);
             if (*error != rip_status::ok)
                 return nullptr;
+            strip[g] = tile;
         }
         strip_index = index;
         turned.resize(stored_groups * side * pixel_bytes);
     }
     const size_t line = static_cast<size_t>(wanted % tile_side) * side * pixel_bytes;
     for (size_t g = 0; g < stored_groups; ++g)
-        std::memcpy(turned.data() + g * side * pixel_bytes, strip.data() + g * tile_bytes + line, side * pixel_bytes);
+        std::memcpy(turned.data() + g * side * pixel_bytes, strip[g] + line, side * pixel_bytes);
     return turned.data();
 }
 
