@@ -389,6 +389,7 @@ rip_status image_player::run() {
             at = stage::end;
         if (status != rip_status::ok)
             return status;
+        leave_out_unseen_rows();
     }
     while (at == stage::rows) {
         if (row + 1 >= rows && mask_at + 1 >= mask_rows) {
@@ -461,6 +462,21 @@ void image_player::choose_rows() {
         visible.last = static_cast<int32_t>(std::min((needed.last * count + decisive - 1) / decisive + margin, count));
     }
     shows_nothing = needed.first >= needed.last;
+}
+
+// A page that is drawn in many bands would count all rows in each of them.
+void image_player::leave_out_unseen_rows() {
+    const bool keeps_step = rows && mask_rows && rows != mask_rows;
+    if (keeps_step || !(player.node->flags & dev_skips_rows))
+        return;
+    if (rows) {
+        row = visible.first - 1;
+        rows = std::min(rows, visible.last);
+    }
+    if (mask_rows) {
+        mask_at = visible_of_mask.first - 1;
+        mask_rows = std::min(mask_rows, visible_of_mask.last);
+    }
 }
 
 rip_status image_player::next_row() {

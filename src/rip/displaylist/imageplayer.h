@@ -29,6 +29,7 @@ private:
 
     rip_status begin();
     void choose_rows();
+    void leave_out_unseen_rows();
     void turn();
     device_point repeat(const dl_tiles& cells);
     void show_tone_of(const dl_tiles& cells, device_point own_place);
