@@ -535,7 +535,7 @@ bool isWhollyOpaque(rip_context* ctx, CPageContext& page, IDOMBrush& brush) {
         return hasOnlyFullSamples(ctx, mask, mask->getImageFrame(page.factory)) ? mask : nullptr;
     };
     constexpr char asSoftMask = 'm'; // It tells this from what else is kept about an image.
-    return attempt([&] { // Whoever paints the image tells of its damage.
+    return attempt([&] {             // Whoever paints the image tells of its damage.
         return findMaskedPicture(page.factory, masked) && keptImage(page, *mask, judge, asSoftMask);
     });
 }
