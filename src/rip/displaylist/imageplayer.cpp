@@ -534,7 +534,7 @@ rip_status image_player::next_row() {
 
 const uint8_t* image_player::sample_row(int32_t wanted, rip_status* error) {
     const auto r = static_cast<uint32_t>(wanted);
-    const uint8_t* group = player.store.samples.at(player.ctx, groups[r / record.group_rows], error);
+    const uint8_t* group = player.store.pictures->samples.at(player.ctx, groups[r / record.group_rows], error);
     return group ? group + r % record.group_rows * row_bytes : nullptr;
 }
 
@@ -554,8 +554,8 @@ const uint8_t* image_player::turned_row(int32_t wanted, rip_status* error) {
     if (index != strip_index) {
         strip.resize(stored_groups * tile_bytes);
         for (size_t g = 0; g < stored_groups; ++g) {
-            *error = player.store.samples.copy(player.ctx, groups[g * tiles + static_cast<size_t>(index)],
-                                               strip.data() + g * tile_bytes, tile_bytes);
+            *error = player.store.pictures->samples.copy(player.ctx, groups[g * tiles + static_cast<size_t>(index)],
+                                                         strip.data() + g * tile_bytes, tile_bytes);
             if (*error != rip_status::ok)
                 return nullptr;
         }
