@@ -440,29 +440,42 @@ TEST_F(DOMAdapterTest, coloursThatComeAgainTakeLittleMemory) {
 
 TEST_F(DOMAdapterTest, manyPatternsWithImagesShareMemory) {
     constexpr int count = 60;
-    for (const int side : {300, 100}) { // The smaller image fits into the first block of its list.
-        const int bytes = side * side * 3;
+    const auto bytesWith = [&](int side, bool alike, const Matrix& turn) {
+        const int rowBytes = side * 3, bytes = side * rowBytes;
         m_page.patternListLimit = bytes * 3 / 2;
-        const auto image = makeImage(IDOMColorSpaceDeviceRGB::create(factory), side, side, 8, eECNone,
-                                     CEDLVector<uint8_t>(uint32_t(bytes)));
         const Rect cell{0, 0, double(side), double(side)};
-        // The second image is compared with the first one, which may lie in the file.
-        const auto content = IDOMGroup::create(factory);
-        for (int i = 0; i < 2; ++i)
-            content->appendChild(IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, cell),
-                                                      IDOMImageBrush::create(factory, image, cell, cell)));
         auto page = IDOMFixedPage::create(factory, count, 1);
-        for (int x = 0; x < count; ++x)
+        for (int x = 0; x < count; ++x) {
+            CEDLVector<uint8_t> samples(static_cast<uint32_t>(bytes));
+            for (int i = 0; !alike && i < bytes; ++i)
+                if (i % rowBytes >= 3 && i >= rowBytes) // The page shows the black edges.
+                    samples[uint32_t(i)] = uint8_t(x);
+            const auto image = makeImage(IDOMColorSpaceDeviceRGB::create(factory), uint16_t(side), uint16_t(side), 8,
+                                         eECNone, samples);
+            // The second image is compared with the first one, which may lie in the file.
+            const auto content = IDOMGroup::create(factory);
+            for (int i = 0; i < 2; ++i)
+                content->appendChild(IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, cell),
+                                                          IDOMImageBrush::create(factory, image, cell, cell)));
             page->appendChild(IDOMPathNode::create(
                 factory, IDOMPathGeometry::createFromRect(factory, {double(x), 0, 1, 1}),
                 IDOMTilingPatternBrush::create(factory, content, cell, IDOMTilingPatternBrush::eColored, nullptr,
                                                float(side), float(side), IDOMTilingPatternBrush::eConstantSpacing,
-                                               Matrix(1, 0, 0, 1, x, 0))));
+                                               concat(turn, Matrix(1, 0, 0, 1, x, 0)))));
+        }
         mostListBytes = 0;
         EXPECT_EQ(draw(page), std::string(count, '#').append("\n"));
-        EXPECT_GT(mostListBytes, 4 * bytes);
-        EXPECT_LT(mostListBytes, 10 * bytes);
+        return mostListBytes;
+    };
+    constexpr int64_t block = 256 << 10; // Several of the smaller images fit into one.
+    for (const int side : {300, 100}) {
+        const int64_t bytes = bytesWith(side, false, Matrix()), bytesOfImage = side * side * 3;
+        EXPECT_GT(bytes, 4 * bytesOfImage);
+        EXPECT_LT(bytes, 10 * bytesOfImage + block);
     }
+    // One image is kept once for all patterns, though each has some records of its own.
+    for (const Matrix& turn : {Matrix(), Matrix(0, 1, 1, 0, 0, 0)})
+        EXPECT_LT(bytesWith(300, true, turn), 3 * 300 * 300 * 3);
 }
 
 // An image as large as the pattern's steps doesn't fill the gaps between smaller cells.

@@ -40,6 +40,7 @@ rip_status form_open(rip_context* ctx, dev_node* node) {
     list->play = dl_list_play;
     dl_store& s = *list->store;
     s.budget.limit = memory_for_new_list(ctx);
+    s.share_pictures(std::string(ctx->params.disp_list_spill_file.as<ps_string>()->text()), s.budget.limit);
     s.open_spaces = tr_open_spaces::within_page();
 
     // The state in which the procedure starts is that of whoever draws the list.
@@ -185,7 +186,7 @@ rip_status form_control(rip_context* ctx, const control_request& request, dev_no
     case control::pattern_list_end:
         *request.as<control::form_list_end, control::pattern_list_end>() = list; // with the node's reference
         node->data = nullptr;
-        for (dl_stream* stream : {&s.records, &s.samples, &s.mask_samples})
+        for (dl_stream* stream : {&s.records, &s.pictures->samples, &s.mask_samples})
             stream->end_writing(ctx);
         s.forget_path();
         list->bytes = static_cast<int64_t>(sizeof(display_list) + sizeof(dl_store)) + s.bytes();

@@ -550,7 +550,7 @@ rip_status image_player::next_row() {
 
 const uint8_t* image_player::sample_row(int32_t wanted, rip_status* error) {
     const auto r = static_cast<uint32_t>(wanted);
-    const uint8_t* group = player.store.samples.at(player.ctx, groups[r / record.group_rows], error);
+    const uint8_t* group = player.store.pictures->samples.at(player.ctx, groups[r / record.group_rows], error);
     return group ? group + r % record.group_rows * row_bytes : nullptr;
 }
 
@@ -560,33 +560,30 @@ const uint8_t* image_player::mask_row(int32_t wanted, rip_status* error) {
     return group ? group + r % record.mask_group_rows * mask_bytes : nullptr;
 }
 
-// 128 rows at a time: a tile of each group of stored rows.
+// A row lies in a tile of each group of stored rows. Tiles that are in the file are read once for their 128 rows. The
+// others may go there while the image is played into another list.
 const uint8_t* image_player::turned_row(int32_t wanted, rip_status* error) {
     constexpr size_t side = tile_side;
     const size_t tile_bytes = side * side * pixel_bytes;
     const size_t tiles = (static_cast<size_t>(own_rows) + side - 1) / side; // of each group
     const size_t stored_groups = record.groups / tiles;
     const int32_t index = wanted / tile_side;
-    if (index != strip_index) {
-        strip.resize(stored_groups);
-        for (size_t g = 0; g < stored_groups; ++g) {
-            const dl_position place = groups[g * tiles + static_cast<size_t>(index)];
-            strip[g] = player.store.samples.in_memory(place);
-            if (strip[g])
-                continue;
-            tiles_read.resize(stored_groups * tile_bytes);
-            uint8_t* const tile = tiles_read.data() + g * tile_bytes;
-            *error = player.store.samples.copy(player.ctx, place, tile, tile_bytes);
+    if (std::exchange(strip_index, index) != index)
+        strip.assign(stored_groups, {});
+    turned.resize(stored_groups * side * pixel_bytes);
+    const size_t line = static_cast<size_t>(wanted % tile_side) * side * pixel_bytes;
+    dl_stream& samples = player.store.pictures->samples;
+    for (size_t g = 0; g < stored_groups; ++g) {
+        const dl_position place = groups[g * tiles + static_cast<size_t>(index)];
+        const uint8_t* tile = samples.in_memory(place);
+        if (!tile && strip[g].empty()) {
+            strip[g].resize(tile_bytes);
+            *error = samples.copy(player.ctx, place, strip[g].data(), tile_bytes);
             if (*error != rip_status::ok)
                 return nullptr;
-            strip[g] = tile;
         }
-        strip_index = index;
-        turned.resize(stored_groups * side * pixel_bytes);
+        std::memcpy(turned.data() + g * side * pixel_bytes, (tile ? tile : strip[g].data()) + line, side * pixel_bytes);
     }
-    const size_t line = static_cast<size_t>(wanted % tile_side) * side * pixel_bytes;
-    for (size_t g = 0; g < stored_groups; ++g)
-        std::memcpy(turned.data() + g * side * pixel_bytes, strip[g] + line, side * pixel_bytes);
     return turned.data();
 }
 

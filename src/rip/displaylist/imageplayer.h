@@ -68,11 +68,10 @@ private:
     bool shows_nothing = false;
     bool all_rows = false; // This is set where only visible rows were made in the first place.
 
-    // `strip` has the tiles of 128 rows of a turned image, and `tiles_read` holds those that were read from the file.
-    // `turned` is one of the rows. `blank` stands in for rows that can't be seen. The last two hold a row with all its
-    // copies.
-    std::vector<const uint8_t*> strip;
-    std::vector<uint8_t> tiles_read, turned, blank, repeated, repeated_mask;
+    // `strip` has the tiles of 128 rows of a turned image, as far as they come from the file, and `turned` is one of
+    // the rows. `blank` stands in for rows that can't be seen. The last two hold a row with all its copies.
+    std::vector<std::vector<uint8_t>> strip;
+    std::vector<uint8_t> turned, blank, repeated, repeated_mask;
     int32_t strip_index = -1;
     std::unique_ptr<fine_dots> dots; // They take the place of the repeated image where they are finer than the pixels.
 };

@@ -67,7 +67,7 @@ dl_player::~dl_player() {
     turned_clip.set(ctx, nullptr, fill_rule::nonzero);
     ctx->graphics->pattern_base = pattern_base;
     if (!store.is_page) // which is read again for the next band
-        for (dl_stream* stream : {&store.records, &store.samples, &store.mask_samples})
+        for (dl_stream* stream : {&store.records, &store.pictures->samples, &store.mask_samples})
             stream->end_reading(ctx);
 }
 
