@@ -38,6 +38,7 @@
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
 #include "drun/enginetest.h"
+#include "drunvexa/renderparameters.h"
 #include "dom/nodes/contentdetails.h"
 #include "common/pdfobjects/pdfobject.h"
 #include "rip/displaylist/list.h"
@@ -1040,6 +1041,37 @@ TEST_F(DOMAdapterTest, masksImagesThatHaveAnAlphaOfTheirOwn) {
     EXPECT_NEAR(picture[1 * 4 * 3], 191, 1);
     EXPECT_NEAR(picture[5 * 4 * 3], 127, 1);
     EXPECT_EQ(m_messages, "");
+}
+
+TEST_F(DOMAdapterTest, softMasksThatHideNothingAreNotComposited) {
+    m_page.job_flags = rip::dom_render;
+    m_page.facts = std::make_shared<CPageFacts>();
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(factory);
+    const shared_ptr<IDOMImage> black = makeImage(gray, 2, 2, 8, eECNone, {0, 0, 0, 0});
+    struct {
+        CEDLVector<uint8_t> mask;
+        float opacity;
+        bool composited;
+        int lastPixel;
+    } const cases[] = {
+        {{255, 255, 255, 255}, 1, false, 0},
+        {{255, 255, 255, 0}, 1, true, 255},
+        {{255, 255, 255, 255}, 0.5, true, 127},
+    };
+    for (const auto& c : cases) {
+        const auto page = IDOMFixedPage::create(factory, 2, 2);
+        const Rect all{0, 0, 2, 2};
+        const auto brush =
+            IDOMMaskedBrush::create(factory, makeImage(gray, 2, 2, 8, eECNone, c.mask),
+                                    IDOMImageBrush::create(factory, black, emptyRect, all), emptyRect, all);
+        brush->setOpacity(c.opacity);
+        page->appendChild(IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, all), brush));
+        const int32_t before = m_page.lastSoftMask;
+        const std::vector<uint8_t> picture = render(page);
+        EXPECT_EQ(m_page.lastSoftMask != before, c.composited);
+        EXPECT_NEAR(picture[0], c.opacity == 1 ? 0 : 127, 1);
+        EXPECT_NEAR(picture.back(), c.lastPixel, 1);
+    }
 }
 
 // A caller may change what a raster operation has painted. The mark still says that it has the pixels of a printer.

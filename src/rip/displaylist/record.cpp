@@ -646,7 +646,7 @@ rip_status dl_record_control(rip_context*, display_list* list, const control_req
     if (!mark)
         return error;
     mark->request = request;
-    mark->group = s.groups.next_number();
+    mark->group = s.groups.number_of(request);
     if (request.size)
         std::memcpy(mark + 1, request.data, static_cast<size_t>(request.size));
     s.groups.follow(request);
