@@ -1,5 +1,6 @@
 // Writing marks into a list.
 #include "rip/colour/overprint.h"
+#include "rip/displaylist/imageplayer.h"
 #include "rip/displaylist/imagerecording.h"
 #include "rip/displaylist/store.h"
 #include "rip/displaylist/tiles.h"
@@ -646,7 +647,7 @@ rip_status dl_record_control(rip_context*, display_list* list, const control_req
     if (!mark)
         return error;
     mark->request = request;
-    mark->group = s.groups.next_number();
+    mark->group = s.groups.number_of(request);
     if (request.size)
         std::memcpy(mark + 1, request.data, static_cast<size_t>(request.size));
     s.groups.follow(request);
@@ -895,10 +896,12 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     r->image.width0 = width;
     r->image.mask_width0 = mask_width;
     r->sample_bytes = static_cast<uint32_t>(pixel);
-    if (stays)
+    // Upright cells move by whole pixels, and each of them shows the same samples.
+    if (stays || (s.cell_steps && !dl_may_fill_cell(*image, *s.cell_steps)))
         r->finer = fine_samples::reduce(r->image);
     const size_t row_bytes = samples ? static_cast<size_t>(pixel * r->image.width0) : 0;
-    r->tiled = image->kind == image_kind::image && height > 1 && std::fabs(m.b) > std::fabs(m.d) && row_bytes;
+    r->tiled = image->kind == image_kind::image && height > 1 && std::fabs(m.b) > std::fabs(m.d) && row_bytes &&
+               std::max(r->image.width0, r->image.height) > tile_side;
     r->samples.start(row_bytes, samples ? r->image.height : 0, r->tiled);
     r->mask.start((static_cast<size_t>(mask_width) + 7) / 8, mask_height);
 
