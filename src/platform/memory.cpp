@@ -124,6 +124,10 @@ void keep_heap_memory() {
         large_pages_end = end & ~(large_page_size - 1);
     }
     std::free(block);
+    // The heap begins somewhere within a large page. Where the first of its own begins, allocations shall start: until
+    // then, each small page would cost a fault.
+    if (const size_t rest = -inside % large_page_size; block && inside < end && rest)
+        static_cast<void>(std::malloc(rest));
 }
 
 void prefer_large_heap_pages() {

@@ -71,6 +71,11 @@ public:
         const uint8_t* bytes = block(ctx, position.block, error);
         return bytes ? bytes + position.offset : nullptr;
     }
+    // Returns bytes that lie in memory, and null for those in the file.
+    const uint8_t* in_memory(dl_position position) const {
+        const uint8_t* const bytes = blocks[position.block].memory;
+        return bytes ? bytes + position.offset : nullptr;
+    }
     // Copies n bytes, without reading the whole block.
     rip_status copy(rip_context* ctx, dl_position position, void* to, size_t n);
     uint32_t block_count() const { return static_cast<uint32_t>(blocks.size()); }
