@@ -478,6 +478,36 @@ TEST_F(DOMAdapterTest, manyPatternsWithImagesShareMemory) {
         EXPECT_LT(bytesWith(300, true, turn), 3 * 300 * 300 * 3);
 }
 
+// Of a photo on a map symbol, each cell would keep all samples, and convert their colours each time it is painted.
+TEST_F(DOMAdapterTest, cellsKeepOneSampleForEachPixel) {
+    constexpr int side = 300, bytes = side * side * 3;
+    CEDLVector<uint8_t> samples(static_cast<uint32_t>(bytes));
+    for (int i = 0; i < side * side; ++i)
+        samples[uint32_t(3 * i + (i % side < side / 2 ? 0 : 2))] = 255;
+    const auto image = makeImage(IDOMColorSpaceDeviceRGB::create(factory), side, side, 8, eECNone, samples);
+    const Rect half{0, 0, 16, 32}, whole{0, 0, 32, 32};
+    const auto content = IDOMGroup::create(factory);
+    for (const Matrix& place : {Matrix(), Matrix(-1, 0, 0, 1, 32, 0)}) // The second one is a mirror image.
+        content->appendChild(
+            IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, half, true, place),
+                                 IDOMImageBrush::create(factory, image, Rect{0, 0, side, side}, half, place)));
+    const std::string row = "rrrrrrrrbbbbbbbbbbbbbbbbrrrrrrrr";
+    for (const bool isTurned : {false, true}) {
+        auto page = IDOMFixedPage::create(factory, isTurned ? 1 : 32, isTurned ? 32 : 1);
+        page->appendChild(IDOMPathNode::create(
+            factory, IDOMPathGeometry::createFromRect(factory, whole),
+            IDOMTilingPatternBrush::create(factory, content, whole, IDOMTilingPatternBrush::eColored, nullptr, 32, 32,
+                                           IDOMTilingPatternBrush::eConstantSpacing,
+                                           isTurned ? Matrix(0, 1, 1, 0, 0, 0) : Matrix())));
+        std::string expected;
+        for (const char pixel : row)
+            expected.append(1, pixel).append(isTurned ? "\n" : "");
+        mostListBytes = 0;
+        EXPECT_EQ(draw(page), isTurned ? expected : expected + "\n");
+        EXPECT_LT(mostListBytes, bytes / 4);
+    }
+}
+
 // An image as large as the pattern's steps doesn't fill the gaps between smaller cells.
 TEST_F(DOMAdapterTest, cellsCutTheirImages) {
     const auto image = makeImage(IDOMColorSpaceDeviceRGB::create(factory), 2, 2, 8, eECNone,

@@ -179,6 +179,14 @@ rip_status form_control(rip_context* ctx, const control_request& request, dev_no
     case control::list_is_pattern:
         list->is_pattern_cell = true;
         return rip_status::ok;
+    case control::pattern_list_begin: {
+        const tiling_data& t = *request.as<control::pattern_list_begin>()->tiling;
+        const rip_matrix& m = t.cell_state.ctm;
+        if ((m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0))
+            s.cell_steps = {std::fabs(m.a * t.x_step) + std::fabs(m.c * t.y_step),
+                            std::fabs(m.b * t.x_step) + std::fabs(m.d * t.y_step)};
+        return rip_status::ok;
+    }
     case control::list_identity:
         list->id = *request.as<control::list_identity>();
         return rip_status::ok;

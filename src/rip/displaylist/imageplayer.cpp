@@ -88,10 +88,22 @@ bool shows_all_of(rip_context* ctx, const dl_clip& record, const rip_path& cell)
     return quad_encloses(*clip, cell);
 }
 
+constexpr float largest_cell = 64; // pixels; larger ones take little time beside that of their pixels
+
 } // namespace
 
+bool dl_may_fill_cell(const image_record& image, device_point steps) {
+    const rip_matrix& m = image.matrix;
+    const auto fills = [](float length, float step) {
+        constexpr float tolerance = 1.0F / 32;
+        return step <= largest_cell && (std::fabs(length - step) < tolerance || std::max(length, step) <= 1);
+    };
+    const auto width = static_cast<float>(image.width), height = static_cast<float>(image.height);
+    return fills(std::fabs(m.a) * width + std::fabs(m.c) * height, steps.x) &&
+           fills(std::fabs(m.b) * width + std::fabs(m.d) * height, steps.y);
+}
+
 bool dl_images_fill_cells(rip_context* ctx, const display_list& cell, const dl_tiles& tiles) {
-    constexpr float largest_cell = 64; // pixels; larger ones take little time beside that of their pixels
     constexpr uint32_t most_marks = 8;
     dl_store& s = *cell.store;
     const float steps[] = {tiles.a, tiles.b, tiles.c, tiles.d};

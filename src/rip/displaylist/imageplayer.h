@@ -15,6 +15,9 @@ namespace rip {
 // image: one by one, the millions of cells that a page may have would take many seconds.
 bool dl_images_fill_cells(rip_context* ctx, const display_list& cell, const dl_tiles& tiles);
 
+// False if that can't be so of this image, whatever else the cell holds. Cells lie `steps` pixels apart.
+bool dl_may_fill_cell(const image_record& image, device_point steps);
+
 class image_player {
 public:
     image_player(dl_player& list_player, const dl_image* record);

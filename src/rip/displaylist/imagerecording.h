@@ -2,7 +2,8 @@
 // own record is written when all rows are there, and tells where the groups lie.
 //
 // Every row of an image that runs up or down the page would meet every band. Such an image is stored as tiles that are
-// turned by 90 degrees, so that a reader gets the columns as rows and reads only those that it needs.
+// turned by 90 degrees, so that a reader gets the columns as rows and reads only those that it needs. Smaller ones than
+// a tile stay as they are.
 #pragma once
 
 #include "rip/displaylist/finesamples.h"

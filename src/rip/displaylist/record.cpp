@@ -1,5 +1,6 @@
 // Writing marks into a list.
 #include "rip/colour/overprint.h"
+#include "rip/displaylist/imageplayer.h"
 #include "rip/displaylist/imagerecording.h"
 #include "rip/displaylist/store.h"
 #include "rip/displaylist/tiles.h"
@@ -615,6 +616,7 @@ rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* ot
         grow_box(ctx, list, box, 0, 0, other->flags & (dl_has_transparency | dl_has_overprint));
     list->flags |= other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_fill | dl_has_image | dl_has_controls |
                                    dl_has_overprint | dl_has_blending | dl_has_stencil);
+    s.rows_across += other->store->rows_across;
     return rip_status::ok;
 }
 
@@ -646,7 +648,7 @@ rip_status dl_record_control(rip_context*, display_list* list, const control_req
     if (!mark)
         return error;
     mark->request = request;
-    mark->group = s.groups.next_number();
+    mark->group = s.groups.number_of(request);
     if (request.size)
         std::memcpy(mark + 1, request.data, static_cast<size_t>(request.size));
     s.groups.follow(request);
@@ -845,6 +847,8 @@ rip_status put_image(dl_store& s, const image_recording& r) {
     mark->key_count = static_cast<uint32_t>(r.keys.size());
     mark->has_colour = colour != nullptr;
     mark->tiled = r.tiled;
+    if (!r.tiled && std::fabs(image.matrix.b) > std::fabs(image.matrix.d))
+        s.rows_across += int64_t{r.samples.rows} + r.mask.rows;
 
     auto* bytes = reinterpret_cast<uint8_t*>(mark + 1);
     const auto copy = [&bytes](const void* from, size_t size, size_t room) {
@@ -909,10 +913,12 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     r->image.width0 = width;
     r->image.mask_width0 = mask_width;
     r->sample_bytes = static_cast<uint32_t>(pixel);
-    if (stays)
+    // Upright cells move by whole pixels, and each of them shows the same samples.
+    if (stays || (s.cell_steps && !dl_may_fill_cell(*image, *s.cell_steps)))
         r->finer = fine_samples::reduce(r->image);
     const size_t row_bytes = samples ? static_cast<size_t>(pixel * r->image.width0) : 0;
-    r->tiled = image->kind == image_kind::image && height > 1 && std::fabs(m.b) > std::fabs(m.d) && row_bytes;
+    r->tiled = image->kind == image_kind::image && height > 1 && std::fabs(m.b) > std::fabs(m.d) && row_bytes &&
+               std::max(r->image.width0, r->image.height) > tile_side;
     r->samples.start(row_bytes, samples ? r->image.height : 0, r->tiled);
     r->mask.start((static_cast<size_t>(mask_width) + 7) / 8, mask_height);
 

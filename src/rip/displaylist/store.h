@@ -92,6 +92,8 @@ struct dl_store {
     };
     std::vector<extent> extents;
     uint32_t marks = 0; // This many marks were written since the list was cleared.
+    // These rows of images and masks run across the bands, so that each band reads all of them.
+    int64_t rows_across = 0;
 
     // ----- recording
     bool playing = false; // While the list is being read, calls pass through the recorder.
@@ -147,6 +149,8 @@ struct dl_store {
         dot_style style;
     };
     std::vector<known_style> dot_styles;
+    // A pattern's cells lie this many pixels apart, across and up, unless they are turned.
+    std::optional<device_point> cell_steps;
     std::optional<std::vector<fine_layer>> layers; // A cell of a few pixels is painted with these, once they are found.
     // The pixels of a cell's marks are found once for all that is painted with the pattern. They are counted, and
     // belong to the mark in this place of `records`.

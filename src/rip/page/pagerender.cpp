@@ -931,6 +931,7 @@ rip_status page_control(rip_context* ctx, const control_request& request, dev_no
         [[fallthrough]];
     case control::cells_begin:
     case control::cells_end:
+    case control::softmask_over:
         return page.composited && page.composited->active ? page.composited->control(ctx, request) : rip_status::ok;
     case control::softmask_handled:
         return rip_status::handled;
