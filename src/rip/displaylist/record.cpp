@@ -615,6 +615,7 @@ rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* ot
         grow_box(ctx, list, box, 0, 0, other->flags & (dl_has_transparency | dl_has_overprint));
     list->flags |= other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_fill | dl_has_image | dl_has_controls |
                                    dl_has_overprint | dl_has_blending | dl_has_stencil);
+    s.rows_across += other->store->rows_across;
     return rip_status::ok;
 }
 
@@ -829,6 +830,8 @@ rip_status put_image(dl_store& s, const image_recording& r) {
     mark->key_count = static_cast<uint32_t>(r.keys.size());
     mark->has_colour = colour != nullptr;
     mark->tiled = r.tiled;
+    if (!r.tiled && std::fabs(image.matrix.b) > std::fabs(image.matrix.d))
+        s.rows_across += int64_t{r.samples.rows} + r.mask.rows;
 
     auto* bytes = reinterpret_cast<uint8_t*>(mark + 1);
     const auto copy = [&bytes](const void* from, size_t size, size_t room) {

@@ -98,6 +98,7 @@ void dl_store::clear(bool all) {
     }
     extents.clear();
     marks = 0;
+    rows_across = 0;
     picture_bytes = 0;
     std::fill(std::begin(items), std::end(items), dl_position{});
     halftone = nullptr;

@@ -92,6 +92,8 @@ struct dl_store {
     };
     std::vector<extent> extents;
     uint32_t marks = 0; // This many marks were written since the list was cleared.
+    // These rows of images and masks run across the bands, so that each band reads all of them.
+    int64_t rows_across = 0;
 
     // ----- recording
     bool playing = false; // While the list is being read, calls pass through the recorder.
