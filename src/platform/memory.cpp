@@ -124,8 +124,8 @@ void keep_heap_memory() {
         large_pages_end = end & ~(large_page_size - 1);
     }
     std::free(block);
-    // The heap begins somewhere within a large page. Where the first of its own begins, allocations shall start: until
-    // then, each small page would cost a fault.
+    // The heap begins in the middle of a large page, of which it only gets small ones, each at the price of a fault.
+    // This block fills that part, and is never touched.
     if (const size_t rest = -inside % large_page_size; block && inside < end && rest)
         static_cast<void>(std::malloc(rest));
 }

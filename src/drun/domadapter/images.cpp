@@ -133,12 +133,12 @@ shared_ptr<IDOMImage> withoutNeedlessSamples(CPageContext& page, const shared_pt
 }
 
 bool hasOnlyFullSamples(rip_context* ctx, const shared_ptr<IDOMImage>& mask, const shared_ptr<IImageFrame>& frame) {
-    if (frame->getNumChannels() != 1 || frame->getBitsPerComponent() != 8 ||
+    const size_t width = frame->getWidth();
+    if (width == 0 || frame->getNumChannels() != 1 || frame->getBitsPerComponent() != 8 ||
         frame->getColorSpace()->getColorSpaceType() != eColorSpaceDeviceGray)
         return false;
-    CLossReport toldWhenDrawn;
-    CRowReader rows(mask, frame, 0, toldWhenDrawn);
-    const size_t width = frame->getWidth();
+    CLossReport losses;
+    CRowReader rows(mask, frame, 0, losses);
     for (uint32_t row = 0; row < frame->getHeight(); ++row) {
         rip_host_long_poll(ctx);
         if (ctx->pending_interrupt.load(std::memory_order_relaxed) != rip_status::ok)
@@ -147,8 +147,9 @@ bool hasOnlyFullSamples(rip_context* ctx, const shared_ptr<IDOMImage>& mask, con
         rows.next();
         const uint8_t* const samples = rows.bytes();
         if (rows.isDamaged() || samples[0] != 255 || std::memcmp(samples, samples + 1, width - 1) != 0)
-            return false;
+            return false; // Whoever draws the mask tells of its losses.
     }
+    losses.repeat();
     return true;
 }
 

@@ -92,7 +92,7 @@ private:
     // written anew would lose them.
     CFace m_unknown;
     bool m_keepsUnknown = false;
-    std::map<std::pair<const DIZ::IDOMFont*, uint16_t>, double> m_reaches; // Those that were asked for.
+    std::map<std::pair<const DIZ::IDOMFont*, uint16_t>, double> m_reaches; // getReach has measured these.
 
     shared_ptr<CDomDvToUnicode> m_toUnicode; // It may be null.
     // This map leads from CIDs to Unicode, and may be null. It is read when ToUnicode first has no answer.

@@ -562,8 +562,13 @@ rip_status image_player::next_row() {
 
 const uint8_t* image_player::sample_row(int32_t wanted, rip_status* error) {
     const auto r = static_cast<uint32_t>(wanted);
-    const uint8_t* group = player.store.pictures->samples.at(player.ctx, groups[r / record.group_rows], error);
-    return group ? group + r % record.group_rows * row_bytes : nullptr;
+    const dl_position place = groups[r / record.group_rows];
+    const uint8_t* group = player.store.pictures->samples.at(player.ctx, place, error);
+    if (!group || !place.has_bits)
+        return group ? group + r % record.group_rows * row_bytes : nullptr;
+    unpacked.resize(row_bytes + 8);
+    bitrow_unpack(group + r % record.group_rows * ((row_bytes + 7) / 8), 0, row_bytes, 255, unpacked.data());
+    return unpacked.data();
 }
 
 const uint8_t* image_player::mask_row(int32_t wanted, rip_status* error) {
@@ -589,12 +594,18 @@ const uint8_t* image_player::turned_row(int32_t wanted, rip_status* error) {
         const dl_position place = groups[g * tiles + static_cast<size_t>(index)];
         const uint8_t* tile = samples.in_memory(place);
         if (!tile && strip[g].empty()) {
-            strip[g].resize(tile_bytes);
-            *error = samples.copy(player.ctx, place, strip[g].data(), tile_bytes);
+            strip[g].resize(place.has_bits ? tile_bytes / 8 : tile_bytes);
+            *error = samples.copy(player.ctx, place, strip[g].data(), strip[g].size());
             if (*error != rip_status::ok)
                 return nullptr;
         }
-        std::memcpy(turned.data() + g * side * pixel_bytes, (tile ? tile : strip[g].data()) + line, side * pixel_bytes);
+        if (!tile)
+            tile = strip[g].data();
+        uint8_t* const to = turned.data() + g * side * pixel_bytes;
+        if (place.has_bits)
+            bitrow_unpack(tile, line, side, 255, to);
+        else
+            std::memcpy(to, tile + line, side * pixel_bytes);
     }
     return turned.data();
 }

@@ -75,6 +75,7 @@ private:
     // the rows. `blank` stands in for rows that can't be seen. The last two hold a row with all its copies.
     std::vector<std::vector<uint8_t>> strip;
     std::vector<uint8_t> turned, blank, repeated, repeated_mask;
+    std::vector<uint8_t> unpacked; // This is a row whose samples are kept as bits.
     int32_t strip_index = -1;
     std::unique_ptr<fine_dots> dots; // They take the place of the repeated image where they are finer than the pixels.
 };

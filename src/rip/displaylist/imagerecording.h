@@ -45,6 +45,7 @@ struct image_recording {
     uint32_t sample_bytes = 1;         // One pixel takes this many bytes.
     std::optional<fine_samples> finer; // Only some samples of the image are kept.
     row_groups samples, mask;
+    std::vector<uint8_t> bits;    // These are the samples of the current piece, if it has only two.
     dl_pictures::image_key key{}; // It is complete when the first piece of the samples has been kept.
     // An earlier image with that key has its pieces here. Those that are equal aren't kept again.
     std::vector<dl_position> twin;

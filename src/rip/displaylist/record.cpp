@@ -4,6 +4,7 @@
 #include "rip/displaylist/imagerecording.h"
 #include "rip/displaylist/store.h"
 #include "rip/displaylist/tiles.h"
+#include "rip/graphics/bitrows.h"
 #include "rip/graphics/halftone.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
@@ -696,10 +697,24 @@ rip_status put_piece(rip_context* ctx, const display_list& list, dl_stream& stre
     return rip_status::ok;
 }
 
+// Scans often have no colours but black and white. One bit for each of their samples will do. Each row begins with a
+// byte of its own.
+bool make_bits(image_recording& r, byte_span samples) {
+    const size_t columns = r.tiled ? tile_side : r.samples.row_bytes, row_bytes = (columns + 7) / 8;
+    r.bits.resize(samples.size() / columns * row_bytes);
+    for (uint8_t* to = r.bits.data(); !samples.empty(); samples = samples.subspan(columns), to += row_bytes)
+        if (!bitrow_pack(samples.data(), columns, to))
+            return false;
+    return true;
+}
+
 rip_status put_samples(rip_context* ctx, display_list* list, image_recording& r, byte_span bytes) {
     dl_store& s = *list->store;
     dl_pictures& pictures = *s.pictures;
     row_groups& g = r.samples;
+    const bool has_bits = r.sample_bytes == 1 && make_bits(r, bytes);
+    if (has_bits)
+        bytes = r.bits;
     if (g.groups.empty()) {
         const std::string_view first(reinterpret_cast<const char*>(bytes.data()), bytes.size());
         r.key = {g.row_bytes, g.rows, r.tiled ? r.sample_bytes : 0, std::hash<std::string_view>{}(first)};
@@ -712,13 +727,15 @@ rip_status put_samples(rip_context* ctx, display_list* list, image_recording& r,
         const uint8_t* const known = pictures.samples.at(ctx, at, &error);
         if (!known)
             return error;
-        if (std::memcmp(known, bytes.data(), bytes.size()) == 0) {
+        if (at.has_bits == has_bits && std::memcmp(known, bytes.data(), bytes.size()) == 0) {
             g.groups.push_back(at);
             return rip_status::ok;
         }
     }
     s.picture_bytes += bytes.size();
-    return put_piece(ctx, *list, pictures.samples, g, bytes);
+    RETURN_IF_FAILED(put_piece(ctx, *list, pictures.samples, g, bytes));
+    g.groups.back().has_bits = has_bits;
+    return rip_status::ok;
 }
 
 // 128 rows of pixels become tiles of 128 columns, each column a run of 128 pixels. Each tile is a piece, so that it can

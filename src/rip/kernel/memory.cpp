@@ -476,9 +476,8 @@ void* mem_alloc_aligned(rip_context* ctx, size_t alignment, size_t size) {
 
 namespace {
 
-// An instance starts by touching a few pages in each of some fifty slabs. Their faults would take most of its time, so
-// large pages hold these slabs. What follows stays mostly untouched for a while, and would only add to the process's
-// size.
+// An instance starts by touching a few pages in each of some fifty slabs, and goes on with the pixels of a band. The
+// faults of small pages would take most of its time, so all of its memory comes in large ones. These hold the slabs.
 constexpr size_t dense_end = 2 * platform::large_page_size;
 
 size_t tables_size(size_t range_size) {
