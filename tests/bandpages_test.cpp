@@ -155,6 +155,18 @@ TEST_F(BandPages, ImagesThatRunDownThePageShowTheSameSamples) {
                "image");
 }
 
+// Bands keep black and white samples as bits, as far as there are no others.
+TEST_F(BandPages, ImagesAreBlackAndWhiteOrGrayInEachPart) {
+    constexpr int columns = 187, rows = 700;
+    std::mt19937 random(5);
+    std::string samples;
+    for (int i = 0; i < columns * rows; ++i)
+        samples += i == columns * rows / 2 ? "80" : random() % 3 ? "ff" : "00";
+    const std::string image = grayImage(columns, rows, samples) + "image";
+    expectSame("150 211 scale" + image);
+    expectSame("0 211 translate 270 rotate 211 150 scale" + image);
+}
+
 TEST_F(BandPages, InterpolatedImagesAreSmoothInEveryBand) {
     const std::string smooth = "/Interpolate true";
     const Pixels ramp = page("filepage", "", "150 211 scale" + grayImage(2, 1, "00ff", smooth) + "image");

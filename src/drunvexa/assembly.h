@@ -64,6 +64,8 @@ public:
                        const shared_ptr<DIZ::IDOMDocumentSequence>& documentSequence,
                        const shared_ptr<DIZ::IInputStream>& metadataStream);
     const shared_ptr<ISource>& getSource() const { return m_source; } // It is null unless an input was opened.
+    // Frees a document that nobody holds and nobody has changed. The next request makes it again.
+    void releaseDocument(uint32_t index);
 
     uint32_t getNumDocuments() override;
     shared_ptr<IDocument> getDocument(uint32_t index) override;
@@ -88,7 +90,13 @@ public:
     void setThumbnail(const shared_ptr<DIZ::IDOMImage>& image) override;
 
 private:
-    void fetchDocumentsUpToLocked(uint32_t index);
+    // A document of the source is made when it is asked for: mailings have hundreds of thousands.
+    struct CEntry {
+        shared_ptr<IDocument> document;
+        std::optional<uint32_t> sourceIndex; // Only a document of the source has one, and it alone may be null.
+    };
+    const shared_ptr<IDocument>& fetchLocked(CEntry& entry);
+    void findDocumentsUpToLocked(uint32_t index);
     void completeLocked();
     DIZ::IDOMDocumentSequence& sequenceLocked(); // It makes the sequence when there is none.
 
@@ -100,7 +108,7 @@ private:
     // This lock guards the members below. It is taken before the locks of the documents and the source.
     DIZ::CEDLCriticalSection m_lock;
     bool m_complete = false; // It is set once every document of the source is in the list.
-    std::vector<shared_ptr<IDocument>> m_documents;
+    std::vector<CEntry> m_documents;
     shared_ptr<DIZ::IDOMDocumentSequence> m_documentSequence;
     shared_ptr<DIZ::IInputStream> m_metadataStream;
 };

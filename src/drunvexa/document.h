@@ -97,6 +97,8 @@ public:
     shared_ptr<CDocumentLevelMetadata> cloneDocumentLevelMetadata();
     // Tells whether the document has such a copy, which may differ from what its source says.
     bool hasOwnMetadata();
+    // Tells whether the source could give the document and its pages again, and nobody holds any of them.
+    bool isAsInSource();
     // Answers for IForm::getNeedAppearances without reading the fields, of which there can be thousands.
     bool formNeedsAppearances();
     const shared_ptr<ISource>& getSource() const { return m_source; } // It may be null.

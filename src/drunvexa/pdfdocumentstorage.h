@@ -137,6 +137,8 @@ public:
     // A page that was never set has a reference without a number.
     const std::vector<CPDFReference>& getPageList() const { return m_pageList; }
     const PageRecord* findPage(const CPDFReference& page) const; // It returns null for an unknown page.
+    // Frees the dictionary of a page that has been written. Its record has none then.
+    void releasePageDictionary(const CPDFReference& page);
     const PageRecord* findPageByDOMId(DOMid id) const;
     Reference getPageReference(int32_t number) const; // It returns null for an unknown page.
     // It returns the media box, which is empty for an unknown page.

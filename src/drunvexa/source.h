@@ -59,7 +59,7 @@ public:
     virtual uint64_t getPageId(uint32_t document, uint32_t page) = 0;
     virtual CPageBoxes getPageBoxes(uint32_t document, uint32_t page) = 0;
 
-    // These records are made once and shared, so they must not be changed.
+    // These records may be shared, so they must not be changed.
     virtual shared_ptr<CPageLevelMetadata> getPageLevelMetadata(uint32_t document, uint32_t page) = 0;
     virtual shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(uint32_t document) = 0;
     // Returns false where the source can tell that there are none without making the page's metadata.

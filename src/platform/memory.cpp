@@ -124,6 +124,10 @@ void keep_heap_memory() {
         large_pages_end = end & ~(large_page_size - 1);
     }
     std::free(block);
+    // The heap begins in the middle of a large page, of which it only gets small ones, each at the price of a fault.
+    // This block fills that part, and is never touched.
+    if (const size_t rest = -inside % large_page_size; block && inside < end && rest)
+        static_cast<void>(std::malloc(rest));
 }
 
 void prefer_large_heap_pages() {

@@ -162,8 +162,10 @@ void CXPSPackage::finish(const shared_ptr<IOutputStream>& output) {
     output->openUnlessReady();
     const shared_ptr<IZip> zip = IZip::create(m_session, output);
     contentTypes.writeToZip(*zip);
-    for (CXPSPart* part : parts)
+    for (CXPSPart* part : parts) {
         part->writeToZip(*zip);
+        zip->writePending();
+    }
     ownRelationships.writeToZip(*zip);
     zip->commit();
 }

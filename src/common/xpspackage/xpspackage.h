@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <set>
 
 namespace DIZ {
 struct XPSFlavour;
@@ -42,6 +43,9 @@ public:
     // running one.
     CEDLString findFreeName(const CEDLString& before, const CEDLString& after, std::optional<size_t> wish = {});
 
+    // Returns a copy that lives as long as the package.
+    const CEDLString& keepContentType(const CEDLString& type) { return *m_contentTypes.insert(type).first; }
+
     // Takes the content of a part that is complete and has to wait for finish. Only a small package waits in memory.
     void putAside(DIZ::IEDLTempStoreObject& content, int64_t size);
 
@@ -60,6 +64,7 @@ private:
 
     const shared_ptr<DIZ::ISession> m_session;
     const bool m_openXPS;
+    std::set<CEDLString> m_contentTypes;                     // The parts refer to them.
     std::map<CEDLString, std::unique_ptr<CXPSPart>> m_parts; // The key is xpsPartKey.
     CXPSDocumentSequencePart* m_sequence = nullptr;
     // The pages of a source may use these parts without having relationships to them.

@@ -58,7 +58,7 @@ void CXPSRelationships::write(CXMLWriter& xml) const {
 // ----- any part
 
 CXPSPart::CXPSPart(CXPSPackage& package, const CEDLString& name, const CEDLString& contentType, bool compress)
-    : m_package(package), m_name(name), m_contentType(contentType), m_compress(compress) {}
+    : m_package(package), m_name(name), m_contentType(package.keepContentType(contentType)), m_compress(compress) {}
 
 CXPSPart::~CXPSPart() = default;
 
@@ -128,7 +128,7 @@ void CXPSPart::writeToZip(IZip& zip) {
         writeXMLPart(part, [&](CXMLWriter& xml) { relationships.write(xml); });
         part.writeToZip(zip);
     }
-    for (const CRawPiece& piece : m_pieces)
+    for (const CRawPiece& piece : std::exchange(m_pieces, {})) // The archive has them now.
         zip.addRawEntry(piece.name, piece.rawStream, false, piece.compressed, piece.uncompressedSize, piece.crc);
 }
 

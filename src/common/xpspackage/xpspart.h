@@ -87,7 +87,8 @@ protected:
     CXPSPackage& m_package;
 
 private:
-    const CEDLString m_name, m_contentType;
+    const CEDLString m_name;
+    const CEDLString& m_contentType; // The package has it once for all parts of the type.
     const bool m_compress;
     std::vector<CRawPiece> m_pieces;
     // These two exist only while the content is being written.

@@ -74,6 +74,9 @@ public:
 
     // Gives the directory and the end records their 64-bit forms even if they don't need them.
     virtual void forceZip64() = 0;
+    // Writes the pending entries of an archive that isn't incremental, and frees their content: it can't be read any
+    // more.
+    virtual void writePending() = 0;
     // Writes the pending entries and the directory; does nothing when nothing was added or removed.
     virtual void commit() = 0;
 };

@@ -171,6 +171,19 @@ TEST_F(ZipTest, anArchiveIsContinuedAndCopiedFrom) {
     EXPECT_EQ(errorOf([&] { result->removeEntry("b"); }), errUndefined);
 }
 
+TEST_F(ZipTest, whatIsWrittenBeforeTheEndIsNotKept) {
+    CEDLString bytes;
+    const auto zip = IZip::create(session, pipeTo(bytes));
+    zip->addStream("a", memory("one"), false, false);
+    zip->writePending();
+    EXPECT_EQ(errorOf([&] { zip->getEntryStream("a"); }), errZipWriteOnly);
+    zip->addStream("b", memory("two"), false, false);
+    EXPECT_EQ(contentOf(zip->getEntryStream("b")), "two");
+    zip->commit();
+    EXPECT_EQ(readInSequence(bytes), (Members{{"a", "one"}, {"b", "two"}}));
+    EXPECT_EQ(contentOf(open(bytes)->getPartStream("a")), "one");
+}
+
 TEST_F(ZipTest, damageCostsTheEntryThatItHits) {
     const CEDLString good = pack({{"a", "content"}, {"b", "other"}});
     const size_t header = good.find("PK\1\2");

@@ -39,6 +39,7 @@ public:
     void removeEntry(const CEDLString& name) override;
     void removePart(const CEDLString& name) override;
     void forceZip64() override { m_zip64 = true; }
+    void writePending() override;
     void commit() override;
 
 private:

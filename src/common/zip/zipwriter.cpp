@@ -285,6 +285,17 @@ void CZip::writeDirectory() {
         throwError(errWrite);
 }
 
+void CZip::writePending() {
+    checkWritable();
+    auto first = m_entries.end();
+    while (first != m_entries.begin() && !std::prev(first)->written)
+        --first;
+    for (auto entry = first; entry != m_entries.end(); ++entry) {
+        writeEntry(*entry);
+        entry->stream.reset();
+    }
+}
+
 void CZip::commit() {
     if (!m_modified)
         return;

@@ -78,14 +78,16 @@ void mergeCatalog(CDistillerHost& host) {
 }
 
 void finishWholeFile(CDistillerHost& host) {
-    const CPDFDocumentStorage& storage = host.getStorage();
+    CPDFDocumentStorage& storage = host.getStorage();
     // There is no first page to show early, and nothing has been written yet.
     if (storage.getPageList().empty()) {
         host.getState().latched_params.reset();
         host.getState().params.file.optimize = false;
     }
-    for (const CPDFReference& page : storage.getPageList())
+    for (const CPDFReference& page : storage.getPageList()) {
         mergePage(host, *storage.findPage(page)->dictionary, host.find(page)->dict());
+        storage.releasePageDictionary(page); // Of hundreds of thousands of pages, memory has no room for both.
+    }
     mergeCatalog(host);
     mergeEntries(host, *storage.getInfo(), rip::dist_info_obj(host.getState()).dict());
     host.copyReferredObjects();

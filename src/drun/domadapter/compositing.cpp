@@ -14,6 +14,7 @@
 #include "dom/paint/domtilingbrush.h"
 #include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/enginevalues.h"
+#include "drun/domadapter/images.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "rip/graphics/pattern.h"
 #include "rip/graphics/transparency.h"
@@ -49,7 +50,8 @@ CPaintTask CCompositing::setNodeTransparency(float opacity, eBlendMode blendMode
 CPaintTask CCompositing::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool paintsTwice) {
     if (m_page.pageHasTransparency && !(m_page.output && !paintsTwice && keepsItsAlpha(m_page.factory, *brush)) &&
         brushNeedsMask(m_page.factory, *brush)) {
-        co_await setOpacityMask(brush, area);
+        if (!isWhollyOpaque(m_ctx, m_page, *brush))
+            co_await setOpacityMask(brush, area);
         brush = makeOpaque(m_page.factory, brush);
     }
     // Seams show between the tiles of a pattern. But of a written shading with twenty stripes pdftocairo 22.12 loses

@@ -38,6 +38,7 @@
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
 #include "drun/enginetest.h"
+#include "drunvexa/renderparameters.h"
 #include "dom/nodes/contentdetails.h"
 #include "common/pdfobjects/pdfobject.h"
 #include "rip/displaylist/list.h"
@@ -439,28 +440,71 @@ TEST_F(DOMAdapterTest, coloursThatComeAgainTakeLittleMemory) {
 
 TEST_F(DOMAdapterTest, manyPatternsWithImagesShareMemory) {
     constexpr int count = 60;
-    for (const int side : {300, 100}) { // The smaller image fits into the first block of its list.
-        const int bytes = side * side * 3;
+    const auto bytesWith = [&](int side, bool alike, const Matrix& turn) {
+        const int rowBytes = side * 3, bytes = side * rowBytes;
         m_page.patternListLimit = bytes * 3 / 2;
-        const auto image = makeImage(IDOMColorSpaceDeviceRGB::create(factory), side, side, 8, eECNone,
-                                     CEDLVector<uint8_t>(uint32_t(bytes)));
         const Rect cell{0, 0, double(side), double(side)};
-        // The second image is compared with the first one, which may lie in the file.
-        const auto content = IDOMGroup::create(factory);
-        for (int i = 0; i < 2; ++i)
-            content->appendChild(IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, cell),
-                                                      IDOMImageBrush::create(factory, image, cell, cell)));
         auto page = IDOMFixedPage::create(factory, count, 1);
-        for (int x = 0; x < count; ++x)
+        for (int x = 0; x < count; ++x) {
+            CEDLVector<uint8_t> samples(static_cast<uint32_t>(bytes));
+            for (int i = 0; !alike && i < bytes; ++i)
+                if (i % rowBytes >= 3 && i >= rowBytes) // The page shows the black edges.
+                    samples[uint32_t(i)] = uint8_t(x);
+            const auto image = makeImage(IDOMColorSpaceDeviceRGB::create(factory), uint16_t(side), uint16_t(side), 8,
+                                         eECNone, samples);
+            // The second image is compared with the first one, which may lie in the file.
+            const auto content = IDOMGroup::create(factory);
+            for (int i = 0; i < 2; ++i)
+                content->appendChild(IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, cell),
+                                                          IDOMImageBrush::create(factory, image, cell, cell)));
             page->appendChild(IDOMPathNode::create(
                 factory, IDOMPathGeometry::createFromRect(factory, {double(x), 0, 1, 1}),
                 IDOMTilingPatternBrush::create(factory, content, cell, IDOMTilingPatternBrush::eColored, nullptr,
                                                float(side), float(side), IDOMTilingPatternBrush::eConstantSpacing,
-                                               Matrix(1, 0, 0, 1, x, 0))));
+                                               concat(turn, Matrix(1, 0, 0, 1, x, 0)))));
+        }
         mostListBytes = 0;
         EXPECT_EQ(draw(page), std::string(count, '#').append("\n"));
-        EXPECT_GT(mostListBytes, 4 * bytes);
-        EXPECT_LT(mostListBytes, 10 * bytes);
+        return mostListBytes;
+    };
+    constexpr int64_t block = 256 << 10; // Several of the smaller images fit into one.
+    for (const int side : {300, 100}) {
+        const int64_t bytes = bytesWith(side, false, Matrix()), bytesOfImage = side * side * 3;
+        EXPECT_GT(bytes, 4 * bytesOfImage);
+        EXPECT_LT(bytes, 10 * bytesOfImage + block);
+    }
+    // One image is kept once for all patterns, though each has some records of its own.
+    for (const Matrix& turn : {Matrix(), Matrix(0, 1, 1, 0, 0, 0)})
+        EXPECT_LT(bytesWith(300, true, turn), 3 * 300 * 300 * 3);
+}
+
+// Of a photo on a map symbol, each cell would keep all samples, and convert their colours each time it is painted.
+TEST_F(DOMAdapterTest, cellsKeepOneSampleForEachPixel) {
+    constexpr int side = 300, bytes = side * side * 3;
+    CEDLVector<uint8_t> samples(static_cast<uint32_t>(bytes));
+    for (int i = 0; i < side * side; ++i)
+        samples[uint32_t(3 * i + (i % side < side / 2 ? 0 : 2))] = 255;
+    const auto image = makeImage(IDOMColorSpaceDeviceRGB::create(factory), side, side, 8, eECNone, samples);
+    const Rect half{0, 0, 16, 32}, whole{0, 0, 32, 32};
+    const auto content = IDOMGroup::create(factory);
+    for (const Matrix& place : {Matrix(), Matrix(-1, 0, 0, 1, 32, 0)}) // The second one is a mirror image.
+        content->appendChild(
+            IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, half, true, place),
+                                 IDOMImageBrush::create(factory, image, Rect{0, 0, side, side}, half, place)));
+    const std::string row = "rrrrrrrrbbbbbbbbbbbbbbbbrrrrrrrr";
+    for (const bool isTurned : {false, true}) {
+        auto page = IDOMFixedPage::create(factory, isTurned ? 1 : 32, isTurned ? 32 : 1);
+        page->appendChild(IDOMPathNode::create(
+            factory, IDOMPathGeometry::createFromRect(factory, whole),
+            IDOMTilingPatternBrush::create(factory, content, whole, IDOMTilingPatternBrush::eColored, nullptr, 32, 32,
+                                           IDOMTilingPatternBrush::eConstantSpacing,
+                                           isTurned ? Matrix(0, 1, 1, 0, 0, 0) : Matrix())));
+        std::string expected;
+        for (const char pixel : row)
+            expected.append(1, pixel).append(isTurned ? "\n" : "");
+        mostListBytes = 0;
+        EXPECT_EQ(draw(page), isTurned ? expected : expected + "\n");
+        EXPECT_LT(mostListBytes, bytes / 4);
     }
 }
 
@@ -997,6 +1041,37 @@ TEST_F(DOMAdapterTest, masksImagesThatHaveAnAlphaOfTheirOwn) {
     EXPECT_NEAR(picture[1 * 4 * 3], 191, 1);
     EXPECT_NEAR(picture[5 * 4 * 3], 127, 1);
     EXPECT_EQ(m_messages, "");
+}
+
+TEST_F(DOMAdapterTest, softMasksThatHideNothingAreNotComposited) {
+    m_page.job_flags = rip::dom_render;
+    m_page.facts = std::make_shared<CPageFacts>();
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(factory);
+    const shared_ptr<IDOMImage> black = makeImage(gray, 2, 2, 8, eECNone, {0, 0, 0, 0});
+    struct {
+        CEDLVector<uint8_t> mask;
+        float opacity;
+        bool composited;
+        int lastPixel;
+    } const cases[] = {
+        {{255, 255, 255, 255}, 1, false, 0},
+        {{255, 255, 255, 0}, 1, true, 255},
+        {{255, 255, 255, 255}, 0.5, true, 127},
+    };
+    for (const auto& c : cases) {
+        const auto page = IDOMFixedPage::create(factory, 2, 2);
+        const Rect all{0, 0, 2, 2};
+        const auto brush =
+            IDOMMaskedBrush::create(factory, makeImage(gray, 2, 2, 8, eECNone, c.mask),
+                                    IDOMImageBrush::create(factory, black, emptyRect, all), emptyRect, all);
+        brush->setOpacity(c.opacity);
+        page->appendChild(IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, all), brush));
+        const int32_t before = m_page.lastSoftMask;
+        const std::vector<uint8_t> picture = render(page);
+        EXPECT_EQ(m_page.lastSoftMask != before, c.composited);
+        EXPECT_NEAR(picture[0], c.opacity == 1 ? 0 : 127, 1);
+        EXPECT_NEAR(picture.back(), c.lastPixel, 1);
+    }
 }
 
 // A caller may change what a raster operation has painted. The mark still says that it has the pixels of a printer.

@@ -44,20 +44,7 @@ uint32_t CRowReader::sample(size_t pixel, size_t channel) const {
 }
 
 void CRowReader::unpackBits(size_t first, size_t count, uint8_t one, uint8_t* to) const {
-    size_t i = 0;
-    const auto unpackUntil = [&](size_t end) {
-        for (; i < end; ++i)
-            to[i] = bitrow_get(m_row.data(), static_cast<int32_t>(first + i)) ? one : 0;
-    };
-    unpackUntil(std::min(count, (8 - first % 8) % 8));
-    // Eight pixels at once: each byte of the word keeps the bit of its pixel, and then gets `one` if that is set.
-    constexpr uint64_t each = 0x0101010101010101, ownBits = 0x0102040810204080;
-    for (; i + 8 <= count; i += 8) {
-        const uint64_t pixels = m_row[(first + i) / 8] * each & ownBits;
-        const uint64_t bytes = ((pixels + 0x7F * each) >> 7 & each) * one;
-        std::memcpy(to + i, &bytes, 8);
-    }
-    unpackUntil(count);
+    bitrow_unpack(m_row.data(), first, count, one, to);
 }
 
 void CRowReader::readRow() {

@@ -10,6 +10,7 @@
 #include "dom/paint/domimagebrush.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/resources/domimage.h"
+#include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/imagerows.h"
 #include "drun/domadapter/outputstate.h"
@@ -32,6 +33,9 @@
 
 namespace DIZ::domadapter {
 namespace {
+
+// A page may show one image time and again. Pages with thousands of photos have gigabytes of samples.
+constexpr uint64_t perSampleByte = 2;
 
 // Frames that are costly to open again are decoded once for all bands.
 shared_ptr<IImageFrame> openFrame(CPageContext& page, const shared_ptr<IDOMImage>& image) {
@@ -126,6 +130,27 @@ shared_ptr<IDOMImage> withoutNeedlessSamples(CPageContext& page, const shared_pt
     };
     const shared_ptr<IDOMImage> reduced = keptImage(page, *source, reduce, subsample);
     return reduced ? reduced : image;
+}
+
+bool hasOnlyFullSamples(rip_context* ctx, const shared_ptr<IDOMImage>& mask, const shared_ptr<IImageFrame>& frame) {
+    const size_t width = frame->getWidth();
+    if (width == 0 || frame->getNumChannels() != 1 || frame->getBitsPerComponent() != 8 ||
+        frame->getColorSpace()->getColorSpaceType() != eColorSpaceDeviceGray)
+        return false;
+    CLossReport losses;
+    CRowReader rows(mask, frame, 0, losses);
+    for (uint32_t row = 0; row < frame->getHeight(); ++row) {
+        rip_host_long_poll(ctx);
+        if (ctx->pending_interrupt.load(std::memory_order_relaxed) != rip_status::ok)
+            throw CEngineFailure{rip_status::interrupt};
+        check(rip_spend(ctx, width * perSampleByte));
+        rows.next();
+        const uint8_t* const samples = rows.bytes();
+        if (rows.isDamaged() || samples[0] != 255 || std::memcmp(samples, samples + 1, width - 1) != 0)
+            return false; // Whoever draws the mask tells of its losses.
+    }
+    losses.repeat();
+    return true;
 }
 
 // A written pixel is the mean of so many painted ones in each direction.
@@ -464,8 +489,6 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
             if (image.has_row)
                 writer->writeBlank(width, page.around.softMaskDepth > 0, samples);
         }
-        // A page may show one image time and again. Pages with thousands of photos have gigabytes of samples.
-        constexpr uint64_t perSampleByte = 2;
         co_await engine(rip_spend(ctx, perSampleByte * (samples.size() + bits.size())));
         co_await engine(send_image_data(ctx, &image));
     }
@@ -503,6 +526,20 @@ struct CColorCopy : colour_record {
 };
 
 } // namespace
+
+bool isWhollyOpaque(rip_context* ctx, CPageContext& page, IDOMBrush& brush) {
+    if (!(page.job_flags & dom_render) || brush.getBrushType() != eMaskedBrush || brush.getOpacity() != 1)
+        return false;
+    const auto& masked = static_cast<const IDOMMaskedBrush&>(brush);
+    const shared_ptr<IDOMImage> mask = masked.getImageSource();
+    const auto judge = [&] {
+        return hasOnlyFullSamples(ctx, mask, mask->getImageFrame(page.factory)) ? mask : nullptr;
+    };
+    constexpr char asSoftMask = 'm'; // It tells this from what else is kept about an image.
+    return attempt([&] {             // Whoever paints the image tells of its damage.
+        return findMaskedPicture(page.factory, masked) && keptImage(page, *mask, judge, asSoftMask);
+    });
+}
 
 CPaintTask CImages::paintImage(IDOMImageBrush& brush, const CColorManagement& management) {
     return m_page.writesPDF() ? writeImage(&brush, management) : paintRows(brush, management);

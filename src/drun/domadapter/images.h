@@ -37,6 +37,10 @@ private:
     CBrushes& m_brushes;
 };
 
+// True if a brush with a soft mask is a picture of which the mask hides nothing. Many programs give each picture such a
+// mask. All of it is read for that, once for all bands of a page that is rendered.
+bool isWhollyOpaque(rip_context* ctx, CPageContext& page, IDOMBrush& brush);
+
 // Returns the further entries of an image or a form, without those that the job's standard forbids. It returns null
 // when none is left.
 shared_ptr<DrunVexa::IPDFObject> getPermittedEntries(const shared_ptr<DrunVexa::IPDFObject>& entries,

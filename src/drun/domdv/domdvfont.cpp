@@ -369,6 +369,15 @@ std::optional<uint16_t> CDomDvFont::useGlyph(const rip::pdf_font_data& font, con
     return uint16_t(*index);
 }
 
+double CDomDvFont::getReach(const shared_ptr<IDOMFont>& face, uint16_t glyph) {
+    const std::pair<const IDOMFont*, uint16_t> key(face.get(), glyph);
+    const auto known = m_reaches.find(key);
+    if (known != m_reaches.end())
+        return known->second;
+    const Rect box = IFontLibrary::create(m_factory)->getGlyphMetrics(face, 0, glyph).bounds;
+    return m_reaches[key] = std::max({-box.x, -box.y, box.x + box.width, box.y + box.height});
+}
+
 // ----- characters
 
 // 0 when the name tells none. The signs of Zapf Dingbats have names that mean other things in other fonts.

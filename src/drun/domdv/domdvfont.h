@@ -34,6 +34,8 @@ public:
                                                const Character& character);
     // Returns the glyph that shows a character in that font. There may be none, not even a blank one.
     std::optional<uint16_t> useGlyph(const rip::pdf_font_data& font, const Character& character);
+    // Returns how far a glyph's marks reach from its origin, in ems. The face is one that getFaceOf has returned.
+    double getReach(const shared_ptr<DIZ::IDOMFont>& face, uint16_t glyph);
     // Returns the text that a character stands for, which is empty if nothing in the file tells. Its code has so many
     // bytes.
     CEDLU32String getUnicode(uint32_t code, uint32_t cid, uint8_t bytes);
@@ -90,6 +92,7 @@ private:
     // written anew would lose them.
     CFace m_unknown;
     bool m_keepsUnknown = false;
+    std::map<std::pair<const DIZ::IDOMFont*, uint16_t>, double> m_reaches; // getReach has measured these.
 
     shared_ptr<CDomDvToUnicode> m_toUnicode; // It may be null.
     // This map leads from CIDs to Unicode, and may be null. It is read when ToUnicode first has no answer.

@@ -208,12 +208,9 @@ bool CDomDvInstance::isClippedAway(const CTextRun& run) const {
     double reach = 1; // Nearly all text is kept for this, so its glyphs needn't be measured.
     if (!isOutside(reach))
         return false;
-    const shared_ptr<IFontLibrary> library = IFontLibrary::create(m_factory);
     for (uint32_t i = 0; i < run.glyphs->getCount(); ++i)
-        for (const CIndicesGlyph& glyph : run.glyphs->getCluster(i).glyphs) {
-            const Rect box = library->getGlyphMetrics(run.face, 0, glyph.index.value_or(0)).bounds;
-            reach = std::max({reach, -box.x, -box.y, box.x + box.width, box.y + box.height});
-        }
+        for (const CIndicesGlyph& glyph : run.glyphs->getCluster(i).glyphs)
+            reach = std::max(reach, run.font->getReach(run.face, glyph.index.value_or(0)));
     constexpr double marginOfStyles = 1; // for emboldening, and for offsets of vertical text
     return isOutside(reach + marginOfStyles);
 }

@@ -52,20 +52,38 @@ void CDocAssembly::initFromParts(const shared_ptr<IDrunVexa>& root, const shared
     m_root = root;
     m_source = source;
     m_monitor = monitor;
-    m_documents = std::move(documents);
+    for (const shared_ptr<IDocument>& document : documents)
+        m_documents.push_back({document, {}});
     m_documentSequence = documentSequence;
     m_metadataStream = metadataStream;
     m_complete = true;
 }
 
-void CDocAssembly::fetchDocumentsUpToLocked(uint32_t index) {
+const shared_ptr<IDocument>& CDocAssembly::fetchLocked(CEntry& entry) {
+    if (!entry.document) {
+        const shared_ptr<CDoc> document(new CRCObjectSingle<CDoc>);
+        document->initFromSource(m_root, m_monitor, m_source, *entry.sourceIndex);
+        entry.document = document;
+    }
+    return entry.document;
+}
+
+void CDocAssembly::findDocumentsUpToLocked(uint32_t index) {
     for (uint32_t i = uint32_t(m_documents.size()); i <= index; ++i) {
         if (!m_source->documentExists(i))
             throwError(errDocumentNotFound);
-        shared_ptr<CDoc> document(new CRCObjectSingle<CDoc>);
-        document->initFromSource(m_root, m_monitor, m_source, i);
-        m_documents.push_back(document);
+        m_documents.push_back({nullptr, i});
     }
+}
+
+void CDocAssembly::releaseDocument(uint32_t index) {
+    CEDLLock lock(m_lock);
+    if (index >= m_documents.size())
+        return;
+    CEntry& entry = m_documents[index];
+    if (entry.document && entry.sourceIndex && entry.document->getRefCount() == 1 &&
+        static_cast<CDoc&>(*entry.document).isAsInSource())
+        entry.document = nullptr;
 }
 
 void CDocAssembly::completeLocked() {
@@ -73,7 +91,7 @@ void CDocAssembly::completeLocked() {
         return;
     m_source->complete();
     while (m_source->documentExists(uint32_t(m_documents.size())))
-        fetchDocumentsUpToLocked(uint32_t(m_documents.size()));
+        findDocumentsUpToLocked(uint32_t(m_documents.size()));
     m_complete = true;
 }
 
@@ -88,9 +106,9 @@ shared_ptr<IDocument> CDocAssembly::getDocument(uint32_t index) {
     if (index >= m_documents.size()) {
         if (m_complete)
             throwError(errDocumentNotFound);
-        fetchDocumentsUpToLocked(index);
+        findDocumentsUpToLocked(index);
     }
-    return m_documents[index];
+    return fetchLocked(m_documents[index]);
 }
 
 bool CDocAssembly::documentExists(uint32_t index) {
@@ -113,7 +131,7 @@ void CDocAssembly::insertDocument(const shared_ptr<IDocument>& document, uint32_
     completeLocked();
     if (index > m_documents.size())
         throwError(errIndex);
-    m_documents.insert(m_documents.begin() + index, document);
+    m_documents.insert(m_documents.begin() + index, {document, {}});
 }
 
 void CDocAssembly::removeDocument(const shared_ptr<IDocument>& document) {
@@ -121,7 +139,7 @@ void CDocAssembly::removeDocument(const shared_ptr<IDocument>& document) {
         throwError(errUndefined);
     CEDLLock lock(m_lock);
     completeLocked();
-    if (!std::erase(m_documents, document))
+    if (!std::erase_if(m_documents, [&](const CEntry& entry) { return entry.document == document; }))
         throwError(errDocumentNotFound);
 }
 
@@ -145,7 +163,7 @@ void CDocAssembly::findPageByDOMid(uint64_t id, uint32_t& documentIndex, uint32_
     completeLocked();
     for (uint32_t i = 0; i < m_documents.size(); ++i) {
         try {
-            pageIndex = m_documents[i]->getPageIndexForDOMid(id);
+            pageIndex = fetchLocked(m_documents[i])->getPageIndexForDOMid(id);
             documentIndex = i;
             return;
         } catch (const IEDLError& error) {
@@ -164,7 +182,7 @@ shared_ptr<IAnnotation> CDocAssembly::findAnnotation(const shared_ptr<IAnnotatio
     completeLocked();
     for (uint32_t i = 0; i < m_documents.size(); ++i) {
         try {
-            shared_ptr<IAnnotation> annotation = m_documents[i]->findAnnotation(reference, pageIndex);
+            shared_ptr<IAnnotation> annotation = fetchLocked(m_documents[i])->findAnnotation(reference, pageIndex);
             if (documentIndex)
                 *documentIndex = i;
             return annotation;
@@ -180,8 +198,8 @@ shared_ptr<IDocumentAssembly> CDocAssembly::clone() {
     CEDLLock lock(m_lock);
     completeLocked();
     std::vector<shared_ptr<IDocument>> documents;
-    for (const shared_ptr<IDocument>& document : m_documents)
-        documents.push_back(document->clone());
+    for (CEntry& entry : m_documents)
+        documents.push_back(fetchLocked(entry)->clone());
     shared_ptr<IInputStream> stream;
     if (m_metadataStream)
         stream = cloneInputStreamOrThrow(m_metadataStream, m_root.get());

@@ -10,6 +10,7 @@
 #include "dom/documents/domoutline.h"
 
 #include <algorithm>
+#include <ranges>
 
 using namespace DIZ;
 
@@ -294,6 +295,16 @@ shared_ptr<CDocumentLevelMetadata> CDoc::cloneDocumentLevelMetadata() {
 bool CDoc::hasOwnMetadata() {
     CEDLLock lock(m_lock);
     return m_ownMetadata;
+}
+
+bool CDoc::isAsInSource() {
+    CEDLLock lock(m_lock);
+    const auto isAsInSource = [](const shared_ptr<IPage>& page) {
+        return page->getRefCount() == 1 && !page->isEdited() && !static_cast<CPage&>(*page).hasOwnMetadata();
+    };
+    return m_source && !m_pagesEdited && !m_ownMetadata && !m_optionalContent &&
+           std::ranges::all_of(m_pages, isAsInSource) &&
+           std::ranges::all_of(m_pagesAhead | std::views::values, isAsInSource);
 }
 
 bool CDoc::formNeedsAppearances() {

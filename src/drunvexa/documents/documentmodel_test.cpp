@@ -134,6 +134,22 @@ protected:
 
 } // namespace
 
+TEST_F(DocumentModel, onlyUntouchedDocumentsAreReleased) {
+    const shared_ptr<IDocumentAssembly> assembly = open(4, 2, false);
+    const shared_ptr<IPage> held = assembly->getDocument(1)->getPage(1);
+    assembly->getDocument(2)->getPage(0)->setRotate(90);
+    assembly->getDocument(3)->removePageAt(0);
+    auto& own = static_cast<CDocAssembly&>(*assembly);
+    for (uint32_t i = 0; i < 4; ++i)
+        own.releaseDocument(i);
+    EXPECT_EQ(assembly->getDocument(0)->getPage(1)->getDOMid(), source->firstId + 1);
+    EXPECT_EQ(assembly->getDocument(1)->getPage(1), held);
+    EXPECT_EQ(assembly->getDocument(2)->getPage(0)->getRotate(), 90);
+    EXPECT_EQ(assembly->getDocument(3)->getNumPages(), 1u);
+    assembly->removeDocumentAt(0);
+    EXPECT_EQ(assembly->getDocument(0)->getPage(1), held);
+}
+
 TEST_F(DocumentModel, onlyOneRootInAProcess) {
     EXPECT_EQ(errorOf([] { IDrunVexa::create(); }), errPanic);
     root.reset();

@@ -351,6 +351,9 @@ std::vector<shared_ptr<IAnnotation>> CPage::getAnnotations() {
     CEDLLock lock(m_lock);
     if (!m_metadata && m_source && !m_source->mayHaveAnnotations(m_documentIndex, m_pageIndex))
         return {};
+    // Most pages have none, and need no copy of the record for that.
+    if (!m_ownMetadata && getPageLevelMetadata()->annotations.empty())
+        return {};
     return getEditablePageLevelMetadata()->annotations;
 }
 

@@ -95,11 +95,15 @@ void writeDocuments(const shared_ptr<IDocumentAssembly>& assembly, const shared_
     }
     const shared_ptr<IOutputWriter> writer = openWriter();
     CPageFaults faults;
+    auto* const own = dynamic_cast<CDocAssembly*>(assembly.get());
     for (uint32_t i = 0; assembly->documentExists(i); ++i) {
-        const shared_ptr<IDocument> document = assembly->getDocument(i);
+        shared_ptr<IDocument> document = assembly->getDocument(i);
         writer->beginDocument(document);
         visitPages(*document, faults, [&](const shared_ptr<IPage>& page) { writer->writePage(page); });
         writer->endDocument();
+        document = nullptr;
+        if (own)
+            own->releaseDocument(i);
     }
     throwIfAborted(monitor);
     faults.requireSoundPage();

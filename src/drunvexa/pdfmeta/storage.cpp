@@ -154,6 +154,12 @@ const CPDFDocumentStorage::PageRecord* CPDFDocumentStorage::findPage(const CPDFR
     return found == m_pages.end() ? nullptr : &found->second;
 }
 
+void CPDFDocumentStorage::releasePageDictionary(const CPDFReference& page) {
+    m_objects.erase(page);
+    if (const auto found = m_pages.find(page); found != m_pages.end())
+        found->second.dictionary = nullptr;
+}
+
 const CPDFDocumentStorage::PageRecord* CPDFDocumentStorage::findPageByDOMId(DOMid id) const {
     Reference reference;
     return referenceFromDOMId(id, reference) ? findPage(reference->getValue()) : nullptr;

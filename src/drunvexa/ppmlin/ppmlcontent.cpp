@@ -6,6 +6,8 @@
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
+#include "controller/messages/abortscope.h"
+#include "controller/messages/threadpool.h"
 #include "controller/text/numbertext.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domgroup.h"
@@ -15,6 +17,7 @@
 #include "transforms/optionalcontentfixer.h"
 
 #include <algorithm>
+#include <atomic>
 #include <exception>
 
 using namespace DIZ;
@@ -23,8 +26,6 @@ namespace DrunVexa::ppml {
 
 namespace {
 
-// What is kept is weighed by the length of its file and the number of its nodes.
-constexpr uint64_t keptBytes = 256 << 20;
 constexpr uint64_t bytesPerNode = 500;
 // Each open assembly has an engine instance.
 constexpr uint64_t keptAssemblies = 4;
@@ -65,22 +66,92 @@ struct CContentStore::COpened : Content {
     uint64_t cost = bytesPerNode;
 };
 
+// Tells when the caller has aborted, or nobody wants what other threads are opening.
+class CContentStore::CStop : public IAbort {
+public:
+    explicit CStop(const shared_ptr<IAbort>& caller) : m_caller(caller) {}
+    bool isAborted() override { return isUnwanted || (m_caller && m_caller->isAborted()); }
+
+    std::atomic<bool> isUnwanted = false;
+
+private:
+    const shared_ptr<IAbort> m_caller;
+};
+
+// Content that is opened by a thread of the pool, or by whoever needs it before that has begun.
+class CContentStore::CPreparation : public ITPWorkItem {
+public:
+    CPreparation(CContentStore& store, const std::shared_ptr<const PagePlan>& page, const ContentPiece& piece)
+        : m_store(store), m_page(page), m_piece(piece) {}
+
+    void run() override { finish(); }
+    // After an error that concerns more than this content, the next caller tries again.
+    const std::shared_ptr<COpened>& finish() {
+        std::call_once(m_once, [this] {
+            const CAbortScope scope(m_store.m_abort);
+            m_opened = m_store.open(m_piece);
+        });
+        return m_opened;
+    }
+    // Afterwards no thread works for the store any more.
+    void cancel() {
+        std::call_once(m_once, [] {});
+    }
+
+private:
+    CContentStore& m_store;
+    const std::shared_ptr<const PagePlan> m_page; // The piece points into it.
+    const ContentPiece& m_piece;
+    std::once_flag m_once;
+    std::shared_ptr<COpened> m_opened;
+};
+
 CContentStore::CContentStore(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, CPackage& package,
                              bool onlyDraws)
-    : m_root(root), m_abort(abort), m_package(package), m_onlyDraws(onlyDraws), m_annotationPrinter(root),
-      m_pieces(keptBytes), m_assemblies(0, keptAssemblies) {}
+    : m_root(root), m_abort(new CRCObjectSingle<CStop>(abort)), m_package(package), m_onlyDraws(onlyDraws),
+      m_annotationPrinter(root), m_pieces(keptBytes), m_assemblies(0, keptAssemblies) {}
 
-CContentStore::~CContentStore() = default;
+CContentStore::~CContentStore() { dropPrepared(); }
+
+void CContentStore::prepare(const std::shared_ptr<const PagePlan>& page) {
+    for (const MarkPlacement& placement : page->placements) {
+        const ContentPiece& piece = placement.content;
+        if (piece.isReused || piece.index != 0 || !isPageDescriptionKind(piece.file.kind))
+            continue;
+        const shared_ptr<CPreparation> preparation = new CRCObjectSingle<CPreparation>(*this, page, piece);
+        m_prepared.emplace(piece.id, preparation);
+        CThreadPool::getInstance()->addWorkItem(preparation, false);
+    }
+}
+
+std::shared_ptr<CContentStore::COpened> CContentStore::takePrepared(const ContentPiece& piece) {
+    const auto found = m_prepared.find(piece.id);
+    if (found == m_prepared.end())
+        return open(piece);
+    const shared_ptr<CPreparation> preparation = found->second;
+    m_prepared.erase(found);
+    return preparation->finish();
+}
+
+void CContentStore::dropPrepared() {
+    m_abort->isUnwanted = true;
+    for (const auto& [id, preparation] : m_prepared)
+        preparation->cancel();
+    m_prepared.clear();
+    m_abort->isUnwanted = false;
+}
 
 std::shared_ptr<const Content> CContentStore::get(const ContentPiece& piece) {
-    if (m_abort && m_abort->isAborted())
+    if (m_abort->isAborted())
         throwError(errAborted);
     std::shared_ptr<COpened> opened = m_pieces.get(piece.id);
     if (!opened) {
-        opened = open(piece);
+        opened = takePrepared(piece);
         // The largest content is the one that gains most from being kept.
         if (piece.isReused)
             m_pieces.insert(piece.id, opened, std::min(opened->cost, keptBytes / 4));
+        else
+            m_largestOwnCost = std::max(m_largestOwnCost, opened->cost);
     }
     if (opened->error)
         std::rethrow_exception(opened->error);
@@ -107,6 +178,7 @@ std::shared_ptr<CContentStore::COpened> CContentStore::open(const ContentPiece& 
 }
 
 shared_ptr<IRAInputStream> CContentStore::openFile(const ContentFile& file, COpened& opened) {
+    const std::lock_guard lock(m_packageLock);
     const shared_ptr<IRAInputStream> stream = m_package.openFile(file);
     stream->open();
     opened.cost += uint64_t(std::max<int64_t>(stream->getLength(), 0));

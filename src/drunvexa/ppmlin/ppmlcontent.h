@@ -9,6 +9,8 @@
 #include "controller/messages/progressmonitor.h"
 
 #include <memory>
+#include <mutex>
+#include <unordered_map>
 
 namespace DIZ {
 class IDOMForm;
@@ -35,7 +37,8 @@ struct Content {
     shared_ptr<DIZ::IDOMImage> image;
 };
 
-// Opens content and keeps what is used again. One thread at a time may call it.
+// Opens content and keeps what is used again. Programs of a page description language take an engine of their own, so
+// several can be opened at once, before they are needed. One thread at a time may call it.
 class CContentStore {
 public:
     CContentStore(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, CPackage& package,
@@ -45,9 +48,21 @@ public:
     // Each call tells the content's losses again, or throws the same error again if it can't be opened.
     std::shared_ptr<const Content> get(const ContentPiece& piece);
 
-private:
-    struct COpened;
+    // False while what was prepared may take all the room that is meant for content.
+    bool canPrepare() const { return m_prepared.size() * m_largestOwnCost < keptBytes; }
+    // Has other threads open what only this page shows.
+    void prepare(const std::shared_ptr<const PagePlan>& page);
+    // Drops what was prepared and never asked for.
+    void dropPrepared();
 
+private:
+    static constexpr uint64_t keptBytes = 256 << 20; // Content is weighed by the length of its file and its nodes.
+
+    struct COpened;
+    class CPreparation;
+    class CStop;
+
+    std::shared_ptr<COpened> takePrepared(const ContentPiece& piece); // Opens what nobody has prepared.
     std::shared_ptr<COpened> open(const ContentPiece& piece);
     void openImage(const ContentPiece& piece, COpened& opened);
     void openPage(const ContentPiece& piece, COpened& opened);
@@ -57,12 +72,15 @@ private:
     void takePage(IDocumentAssembly& assembly, uint32_t index, COpened& opened);
 
     const shared_ptr<IDrunVexa> m_root;
-    const shared_ptr<IAbort> m_abort;
-    CPackage& m_package;
+    const shared_ptr<CStop> m_abort;
+    std::mutex m_packageLock;
+    CPackage& m_package; // It is called under the lock.
     const bool m_onlyDraws;
     CAnnotationPrinter m_annotationPrinter;
     DIZ::CEDLCache<std::shared_ptr<COpened>> m_pieces;
     DIZ::CEDLCache<shared_ptr<IDocumentAssembly>> m_assemblies; // Single pages are picked from these files.
+    std::unordered_multimap<uint64_t, shared_ptr<CPreparation>> m_prepared;
+    uint64_t m_largestOwnCost = 0; // of the content that only one page shows
 };
 
 } // namespace DrunVexa::ppml

@@ -5,7 +5,9 @@
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/drunvexa.h"
 
+#include "controller/attempt.h"
 #include "controller/edlerror.h"
+#include "controller/messages/threadpool.h"
 #include "controller/streams/opensourcefiles.h"
 #include "controller/streams/edlstream.h"
 #include "controller/uniqueid.h"
@@ -30,12 +32,14 @@ public:
           m_package(root, m_file),
           m_plan(m_package.openDocument(), platform::most_memory_for(m_package.getStoredSize())),
           m_content(root, monitor ? monitor->getAbort() : nullptr, m_package, onlyDraws),
-          m_metadata(m_plan.countDocuments()) {
+          m_firstPageId(dizNewUniqueID(m_plan.countAllPages())),
+          m_documentMetadata(CDocumentLevelMetadata::create(root)) {
         IDOMDocumentSequence::Data data;
         m_sequence =
             createFromRecord<IDOMDocumentSequence>(root.get(), classid::CDOMDocumentSequence, data, errUndefined);
         m_sequence->setMetadata(create<IDOMMetadata>(classid::CDOMMetadata));
         m_catalog = create<IDOMCatalog>(classid::CDOMCatalog);
+        m_jobTicket = create<IDOMJobTk>(classid::CDOMJobTk);
         registerOpenSourceFile(m_file);
     }
     ~CPPMLSource() override { unregisterOpenSourceFileQuietly(m_file); }
@@ -49,12 +53,15 @@ public:
 
     shared_ptr<IDOMFixedPage> getFixedPage(uint32_t document, uint32_t page) override {
         CEDLLock lock(m_lock);
+        readAhead({document, page});
         const shared_ptr<IDOMFixedPage> content = ppml::buildPage(m_root.get(), *getPage(document, page), m_content);
         content->setCropBox(getPageBoxes(document, page).cropBox);
         return content;
     }
     uint64_t getPageId(uint32_t document, uint32_t page) override {
-        return getPageLevelMetadata(document, page)->domId;
+        if (page >= countPages(document))
+            throwError(errPageNotFound);
+        return m_firstPageId + m_plan.countPagesBefore(document) + page;
     }
     CPageBoxes getPageBoxes(uint32_t document, uint32_t page) override {
         const ppml::Size size = getPage(document, page)->size;
@@ -64,25 +71,18 @@ public:
         return boxes;
     }
 
+    // Mailings have too many pages to keep a record of each.
     shared_ptr<CPageLevelMetadata> getPageLevelMetadata(uint32_t document, uint32_t page) override {
-        const CPageBoxes boxes = getPageBoxes(document, page);
-        CEDLLock lock(m_lock);
-        shared_ptr<CPageLevelMetadata>& metadata = m_metadata[document].pages[page];
-        if (!metadata) {
-            metadata = CPageLevelMetadata::create(m_root);
-            metadata->boxes = boxes;
-            metadata->domId = dizNewUniqueID();
-            metadata->jobTicket = create<IDOMJobTk>(classid::CDOMJobTk);
-        }
+        const shared_ptr<CPageLevelMetadata> metadata = CPageLevelMetadata::create(m_root);
+        metadata->boxes = getPageBoxes(document, page);
+        metadata->domId = getPageId(document, page);
+        metadata->jobTicket = m_jobTicket;
         return metadata;
     }
+    bool mayHaveAnnotations(uint32_t, uint32_t) override { return false; } // They are part of the content.
     shared_ptr<CDocumentLevelMetadata> getDocumentLevelMetadata(uint32_t document) override {
         countPages(document);
-        CEDLLock lock(m_lock);
-        shared_ptr<CDocumentLevelMetadata>& metadata = m_metadata[document].document;
-        if (!metadata)
-            metadata = CDocumentLevelMetadata::create(m_root);
-        return metadata;
+        return m_documentMetadata;
     }
 
     shared_ptr<ISession> getSession() override { return m_root; }
@@ -93,10 +93,42 @@ public:
     eFormat getFormat() override { return eFormatPPML; }
 
 private:
-    struct CMetadata {
-        shared_ptr<CDocumentLevelMetadata> document;
-        std::map<uint32_t, shared_ptr<CPageLevelMetadata>> pages; // those that were asked for
+    struct CPosition {
+        uint32_t document, page;
+        bool operator==(const CPosition&) const = default;
     };
+
+    // Returns the position behind the last document if there is no further page.
+    CPosition findNext(CPosition position) const {
+        ++position.page;
+        while (position.document < m_plan.countDocuments() && position.page >= m_plan.countPages(position.document))
+            position = {position.document + 1, 0};
+        return position;
+    }
+
+    // Opening a page's own content takes far longer than placing it. So whoever takes page after page has the content
+    // of the next ones opened meanwhile.
+    void readAhead(CPosition wanted) {
+        const CPosition next = findNext(wanted);
+        if (std::exchange(m_nextPage, next) != wanted) {
+            m_content.dropPrepared();
+            m_firstUnprepared = next;
+            m_pagesAhead = 0;
+            return;
+        }
+        if (m_pagesAhead > 0)
+            --m_pagesAhead;
+        else
+            m_firstUnprepared = next;
+        const int32_t mostAhead = 2 * CThreadPool::getInstance()->getThreadLimit();
+        while (m_pagesAhead < mostAhead && m_content.canPrepare() &&
+               m_firstUnprepared.document < m_plan.countDocuments()) {
+            // A page that can't be planned tells so when it is asked for.
+            attempt([&] { m_content.prepare(getPage(m_firstUnprepared.document, m_firstUnprepared.page)); });
+            m_firstUnprepared = findNext(m_firstUnprepared);
+            ++m_pagesAhead;
+        }
+    }
 
     template<class T> shared_ptr<T> create(const CClassID& id) const {
         const shared_ptr<T> object = createInstance<T>(m_root.get(), id);
@@ -121,12 +153,17 @@ private:
     const uint64_t m_serial = dizNewUniqueID();
     shared_ptr<IDOMDocumentSequence> m_sequence;
     shared_ptr<IDOMCatalog> m_catalog;
+    shared_ptr<IDOMJobTk> m_jobTicket; // It is empty.
 
-    CEDLCriticalSection m_lock; // guards the package, the content and the metadata
+    CEDLCriticalSection m_lock; // guards what follows, but for the plan
     ppml::CPackage m_package;
     const ppml::CPlan m_plan;
     ppml::CContentStore m_content;
-    std::vector<CMetadata> m_metadata;
+    const uint64_t m_firstPageId;
+    const shared_ptr<CDocumentLevelMetadata> m_documentMetadata; // Nothing belongs to a document.
+    CPosition m_nextPage{UINT32_MAX, 0};                         // It follows the page that was asked for last.
+    CPosition m_firstUnprepared{};
+    int32_t m_pagesAhead = 0; // So many pages before that one are prepared.
 };
 
 class CPPMLInput : public IPPMLInput {

@@ -9,6 +9,9 @@
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domsearch.h"
 
+#include <chrono>
+#include <thread>
+
 using namespace DIZ;
 
 namespace DrunVexa {
@@ -441,6 +444,52 @@ TEST_F(PPMLInput, hostileDocumentsEndQuickly) {
 
     const std::string value(size_t{65} << 20, ' '); // It compresses to nothing.
     EXPECT_NE(errorOf(package("<PPML a='" + value + "'/>")).find("too long"), std::string::npos);
+}
+
+TEST_F(PPMLInput, pagesThatAreOpenedAheadKeepTheirFaults) {
+    const std::string good = page(mark(psObject("1 0 0 setrgbcolor 0 0 6 6 rectfill"))),
+                      cut = "%PDF-1.5 " + pdfFile({""});
+    const std::string lossy = page(mark(object("application/pdf", external("cut.pdf"))));
+    const auto pages = open(package(ppml(job(document(good + good + page(mark(psObject("nonsense"))) + lossy + good))),
+                                    {{"cut.pdf", cut}}))
+                           ->getDocument(0);
+    std::string seen;
+    for (const uint32_t index : {0, 1, 2, 3, 4, 0, 1, 2, 4, 3}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        const int32_t code = DIZ::errorOf([&] {
+            pages->getPage(index)->getContent();
+            pages->getPage(index)->releaseContent();
+        });
+        seen += code ? 'e' : losses.isEmpty() ? '.' : 'l';
+    }
+    EXPECT_EQ(seen, "..el...e.l");
+}
+
+TEST_F(PPMLInput, contentIsOpenedAheadOnOtherThreadsAndDroppedWithItsJob) {
+    struct CWatch : IAbort {
+        bool isAborted() override {
+            isAskedElsewhere = isAskedElsewhere || std::this_thread::get_id() != m_reader;
+            return false;
+        }
+        std::atomic<bool> isAskedElsewhere = false;
+        const std::thread::id m_reader = std::this_thread::get_id();
+    };
+    const shared_ptr<CWatch> watch(new CRCObjectSingle<CWatch>);
+    const std::string archive = package(ppml(job(document(page("") + page("") + page(mark(psObject("{} loop")))))));
+    shared_ptr<IDocumentAssembly> assembly =
+        IInput::create(root, eFormatPPML, IProgressMonitor::create(shared_ptr<IAbort>(watch)))
+            ->open(shared_ptr<IInputStream>(
+                IInputStream::createFromMemory(factory, archive.data(), int64_t(archive.size()), true, false)));
+    for (const uint32_t index : {0, 1})
+        assembly->getDocument(0)->getPage(index)->getContent();
+    const auto start = std::chrono::steady_clock::now();
+    const auto waited = [&] { return std::chrono::steady_clock::now() - start; };
+    while (!watch->isAskedElsewhere && waited() < std::chrono::seconds(30))
+        std::this_thread::yield();
+    EXPECT_TRUE(watch->isAskedElsewhere);
+    assembly = nullptr;
+    EXPECT_LT(waited(), std::chrono::seconds(30)); // The loop alone would take minutes.
 }
 
 TEST_F(PPMLInput, endlessContentCanBeAborted) {

@@ -283,9 +283,8 @@ private:
 } // namespace
 
 CPlan::CPlan(const shared_ptr<IRAInputStream>& text, uint64_t mostMemory)
-    : m_text(text, mostMemory), m_reader(m_text), m_root(m_reader.readDocument()) {
+    : m_text(text, mostMemory), m_reader(m_text), m_root(m_reader.readDocument()), m_lastPlans(0, 64) {
     CDefinitions definitions;
-    uint64_t totalPages = 0;
     const auto open = [&](const Level& level, OpenLevel* outer, const Box& trimBox) -> OpenLevel& {
         OpenLevel& opened = m_levels.emplace_back(openLevel(level, outer, trimBox));
         definitions.enter(opened);
@@ -306,10 +305,10 @@ CPlan::CPlan(const shared_ptr<IRAInputStream>& text, uint64_t mostMemory)
         OpenLevel& level =
             open(document, &job, !hasDesign && size.isSet() ? Box{0, 0, size.width, size.height} : document.trimBox);
         const uint64_t pageCount = uint64_t(std::max(document.copies, 0)) * document.pages.size();
-        totalPages += pageCount;
-        if (totalPages > UINT32_MAX)
+        if (pageCount > UINT32_MAX - m_pageCount)
             throwError(errGeneral, "invalid PPML file");
-        m_documents.push_back({&document, &level, uint32_t(pageCount)});
+        m_documents.push_back({&document, &level, uint32_t(pageCount), m_pageCount});
+        m_pageCount += uint32_t(pageCount);
         if (document.copies > 0)
             definitions.forEachChild(level, document.pages, [&](PageText& page) { passPage(page, level); });
         definitions.leave(level);
@@ -327,14 +326,15 @@ CPlan::~CPlan() = default;
 std::shared_ptr<const PagePlan> CPlan::getPage(size_t document, uint32_t page) const {
     const DocumentPlan& plan = m_documents[document];
     const PageText& text = plan.document->pages[page % plan.document->pages.size()];
+    const auto key = uint64_t(text.start);
     CEDLLock lock(m_lock);
-    if (m_lastPage != &text) {
-        m_lastPage = nullptr;
-        m_lastPlan = std::make_shared<const PagePlan>(
+    std::shared_ptr<const PagePlan> planned = m_lastPlans.get(key);
+    if (!planned) {
+        planned = std::make_shared<const PagePlan>(
             CPagePlanner(m_root, m_reader.readPage(text), text, *plan.level, plan.document->copies > 1).plan());
-        m_lastPage = &text;
+        m_lastPlans.insert(key, planned);
     }
-    return m_lastPlan;
+    return planned;
 }
 
 } // namespace DrunVexa::ppml

@@ -6,6 +6,7 @@
 #include "drunvexa/ppmlin/ppmltext.h"
 
 #include "controller/edllock.h"
+#include "controller/values/edlcache.h"
 
 #include <span>
 
@@ -57,24 +58,26 @@ public:
     size_t countDocuments() const { return m_documents.size(); }
     // Counts the pages of all copies.
     uint32_t countPages(size_t document) const { return m_documents[document].pageCount; }
+    uint32_t countPagesBefore(size_t document) const { return m_documents[document].pagesBefore; }
+    uint32_t countAllPages() const { return m_pageCount; }
     std::shared_ptr<const PagePlan> getPage(size_t document, uint32_t page) const;
 
 private:
     struct DocumentPlan {
         const Document* document;
         OpenLevel* level;
-        uint32_t pageCount;
+        uint32_t pageCount, pagesBefore;
     };
 
-    mutable DIZ::CEDLCriticalSection m_lock; // guards the text and the last page
+    mutable DIZ::CEDLCriticalSection m_lock; // guards the text
     mutable CDocumentText m_text;
     mutable CModelReader m_reader;
     RootObject m_root;
     std::deque<OpenLevel> m_levels;
     std::vector<DocumentPlan> m_documents;
-    // Whoever wants a page asks for its size, too.
-    mutable const PageText* m_lastPage = nullptr;
-    mutable std::shared_ptr<const PagePlan> m_lastPlan;
+    uint32_t m_pageCount = 0;
+    // Whoever wants a page asks for its size, too, and plans some pages ahead.
+    mutable DIZ::CEDLCache<std::shared_ptr<const PagePlan>> m_lastPlans;
 };
 
 } // namespace DrunVexa::ppml

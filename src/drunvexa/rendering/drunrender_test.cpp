@@ -636,6 +636,30 @@ TEST_F(Renderer, aSoftMaskWithinItselfIsLeftOut) {
     within->setOpacityMask(nullptr); // Otherwise they keep each other alive.
 }
 
+// Masks are forgotten behind the last mark that needs them, which may be a group with many other masks in it.
+TEST_F(Renderer, aMaskLastsUntilItsGroupEnds) {
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
+    const shared_ptr<IDOMBrush> black = IDOMSolidColorBrush::create(root.get(), createDeviceGrayColor(root.get(), 0));
+    const auto bar = [&](double x, double width) {
+        return IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromRect(root.get(), {x, 0, width, 1}), black);
+    };
+    const auto maskOf = [&](const shared_ptr<IDOMNode>& shape) {
+        const auto group = IDOMTransparencyGroup::create(root.get(), Matrix(), nullptr, 1, nullptr, eBlendNormal,
+                                                         nullptr, true, false);
+        group->appendChild(shape);
+        return IDOMSoftMaskBrush::create(root.get(), group, IDOMSoftMaskBrush::eAlpha);
+    };
+    const auto outer = IDOMTransparencyGroup::create(root.get(), Matrix(), nullptr, 1, maskOf(bar(2, 4)), eBlendNormal,
+                                                     nullptr, true, false);
+    for (int i = 0; i < 40; ++i) {
+        const auto inner = bar(0, 12);
+        inner->setOpacityMask(maskOf(bar(i % 4, 1)));
+        outer->appendChild(inner);
+    }
+    page->appendChild(outer);
+    EXPECT_EQ(render(gray, {0, 0, 6, 1}, 6, 1)[0], "550055\n");
+}
+
 TEST_F(Renderer, aMaskKeepsItsRowsWhateverThePictureHas) {
     const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
     const auto column = [&](uint8_t bits, const std::vector<uint8_t>& rows) {

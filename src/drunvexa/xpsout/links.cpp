@@ -168,6 +168,11 @@ void CXPSOutputLinks::addPage(const shared_ptr<CPage>& page, const CPlace& place
         findOrAddElement(id, catalog.get(), place);
 }
 
+void CXPSOutputLinks::releasePages() {
+    for (auto& [id, known] : m_pages)
+        known.page = nullptr;
+}
+
 void CXPSOutputLinks::beginPage(CPage& page, const CPlace& place, CXPSFixedPagePart& part) {
     m_catalog = page.getCatalog();
     m_place = place;

@@ -39,6 +39,9 @@ public:
     // Makes a marker for each entry that leads to a rectangle of a page. The outline must stay alive and unchanged.
     void addOutline(const DIZ::IDOMOutline& outline);
 
+    // Call this after the last outline. Only the places of the pages are needed from then on.
+    void releasePages();
+
     bool hasMarkers(DIZ::DOMid page) const { return m_markersByPage.contains(page); }
     // Appends the page's markers: invisible rectangles that have names.
     void placeMarkers(DIZ::DOMid page, DIZ::IDOMFixedPage& content);
@@ -61,7 +64,7 @@ private:
         bool written = false;
     };
     struct CKnownPage {
-        shared_ptr<CPage> page;
+        shared_ptr<CPage> page; // It is null after releasePages.
         CPlace place;
     };
     struct CMarker {

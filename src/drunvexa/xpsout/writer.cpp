@@ -62,6 +62,7 @@ private:
         CXPSFixedPagePart* copy = nullptr; // the part of the source that it came from, if that can stay
     };
     struct CPlannedDocument {
+        uint32_t index = 0; // in the assembly
         shared_ptr<CDoc> document;
         CXPSFixedDocumentPart* part = nullptr;
         std::vector<CPlannedPage> pages;
@@ -173,6 +174,7 @@ void CXPSOutputWriter::planDocuments() {
     CPageFaults faults;
     for (uint32_t i = 0; m_assembly->documentExists(i); ++i) {
         CPlannedDocument plan;
+        plan.index = i;
         plan.document = asOwn<CDoc>(m_assembly->getDocument(i));
         m_files.add(plan.document->getSource());
         visitPages(*plan.document, faults, [&](const shared_ptr<IPage>& page) {
@@ -251,6 +253,7 @@ void CXPSOutputWriter::planLinks() {
     for (const CPlannedDocument& document : m_documents)
         if (document.outline)
             m_links.addOutline(*document.outline);
+    m_links.releasePages();
     forEachPage([&](CPlannedPage& plan) {
         if (plan.copy && m_links.hasMarkers(plan.page->getDOMid()))
             plan.copy = nullptr;
@@ -312,7 +315,7 @@ void CXPSOutputWriter::writePrintTicket(const shared_ptr<IDOMJobTk>& ticket, CXP
 
 void CXPSOutputWriter::writeDocument(const CPlannedDocument& plan, uint32_t index) {
     CXPSFixedDocumentPart& part = *plan.part;
-    writePrintTicket(plan.document->getJobTicket(), part);
+    writePrintTicket(plan.document->getDocumentLevelMetadata()->jobTicket, part);
     m_options.layerFixer->setOptionalContent(plan.document->getOptionalContent());
     reportFilesOf(*plan.document);
     std::vector<CAnnotatedPage> annotatedPages;
@@ -381,8 +384,11 @@ void CXPSOutputWriter::write(const shared_ptr<IOutputStream>& stream) {
         planDocuments();
         planLinks();
         writeJobParts();
-        for (uint32_t i = 0; i < m_documents.size(); ++i)
+        for (uint32_t i = 0; i < m_documents.size(); ++i) {
             writeDocument(m_documents[i], i);
+            const uint32_t index = std::exchange(m_documents[i], {}).index;
+            asOwn<CDocAssembly>(m_assembly)->releaseDocument(index);
+        }
         m_faults.requireSoundPage();
         throwIfAborted(m_monitor);
         m_package->finish(stream);

@@ -8,37 +8,44 @@
 
 namespace rip {
 
-fine_samples::fine_samples(const image_record& image)
-    : step(image.matrix.d), origin(image.matrix.ty), next_row(image.origin.row),
-      pixel_bytes(static_cast<size_t>(image.ncomps) * (image.bits == 16 ? 2 : 1)) {}
-
 std::optional<fine_samples> fine_samples::reduce(image_record& image) {
     constexpr float largest_step = 0.5F;  // pixels for each sample; a quarter of the samples is kept at most
     constexpr int32_t farthest = 1 << 23; // pixels that a float can count
-    const rip_matrix& m = image.matrix;
-    if (image.kind != image_kind::image || image.orientation != image_orientation::rows || image.interpolate ||
-        image.key_low || !(std::fabs(m.a) <= largest_step && std::fabs(m.d) <= largest_step) || m.a == 0 || m.d == 0 ||
-        !std::isfinite(m.tx + m.ty))
+    const rip_matrix m = image.matrix;
+    const bool lies = image.orientation == image_orientation::rows;
+    // A sample is as long as `along` in the direction of its row, and rows lie `across` from each other.
+    const float along = lies ? m.a : m.b, across = lies ? m.d : m.c;
+    const float along_origin = lies ? m.tx : m.ty, across_origin = lies ? m.ty : m.tx;
+    if (image.kind != image_kind::image || image.orientation == image_orientation::general || image.interpolate ||
+        image.key_low || !(std::fabs(along) <= largest_step && std::fabs(across) <= largest_step) || along == 0 ||
+        across == 0 || !std::isfinite(m.tx + m.ty))
         return std::nullopt;
 
     const int32_t first = image.origin.column, count = image.width0;
-    const auto [x0, x1] =
-        std::minmax({image_sample_edge(first, m.a, m.tx), image_sample_edge(first + count, m.a, m.tx)});
-    const int32_t start = image_row_edge(image.origin.row, m.d, m.ty);
-    const int32_t end = image_row_edge(image.origin.row + image.height, m.d, m.ty);
-    if (x0 >= x1 || start == end || std::max({std::abs(x0), std::abs(x1), std::abs(start), std::abs(end)}) > farthest)
+    const auto [low, high] = std::minmax(
+        {image_sample_edge(first, along, along_origin), image_sample_edge(first + count, along, along_origin)});
+    const int32_t start = image_row_edge(image.origin.row, across, across_origin);
+    const int32_t end = image_row_edge(image.origin.row + image.height, across, across_origin);
+    if (low >= high || start == end ||
+        std::max({std::abs(low), std::abs(high), std::abs(start), std::abs(end)}) > farthest)
         return std::nullopt;
 
-    fine_samples samples(image);
-    const sample_walk walk = walk_upright_samples(m.a, m.tx, first, count);
-    samples.shown.reserve(static_cast<size_t>(x1 - x0));
-    for (int32_t x = x0; x < x1; ++x)
-        samples.shown.push_back(walk(x));
+    fine_samples samples;
+    samples.step = across;
+    samples.origin = across_origin;
+    samples.next_row = image.origin.row;
+    samples.pixel_bytes = static_cast<size_t>(image.ncomps) * (image.bits == 16 ? 2 : 1);
+    const sample_walk walk = walk_upright_samples(along, along_origin, first, count);
+    samples.shown.reserve(static_cast<size_t>(high - low));
+    for (int32_t pixel = low; pixel < high; ++pixel)
+        samples.shown.push_back(walk(pixel));
     samples.row.resize(samples.shown.size() * samples.pixel_bytes);
 
-    image.matrix = {1, 0, 0, m.d > 0 ? 1.0F : -1.0F, static_cast<float>(x0), static_cast<float>(start)};
+    const float direction = across > 0 ? 1.0F : -1.0F;
+    image.matrix = lies ? rip_matrix{1, 0, 0, direction, static_cast<float>(low), static_cast<float>(start)}
+                        : rip_matrix{0, 1, direction, 0, static_cast<float>(start), static_cast<float>(low)};
     image.origin = {};
-    image.width = image.width0 = x1 - x0;
+    image.width = image.width0 = high - low;
     image.height = image.height0 = std::abs(end - start);
     return samples;
 }

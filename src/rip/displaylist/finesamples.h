@@ -21,11 +21,11 @@ public:
     const uint8_t* take(const uint8_t* samples);
 
 private:
-    explicit fine_samples(const image_record& image);
+    fine_samples() = default;
 
-    float step, origin; // Row i of the finer image begins at origin + i * step in the device.
-    int32_t next_row;
-    size_t pixel_bytes;
+    float step = 0, origin = 0; // Row i of the finer image begins at origin + i * step in the device.
+    int32_t next_row = 0;
+    size_t pixel_bytes = 0;
     std::vector<int32_t> shown; // Each pixel of a row shows this sample.
     std::vector<uint8_t> row;
 };

@@ -46,6 +46,11 @@ TEST_F(FineSamples, paintTheSamePixels) {
             image.matrix.a = -image.matrix.a;
         if (i % 4 < 2)
             image.matrix.d = -0.25F; // edges that lie on the centres of pixels
+        if (i % 7 < 3) {
+            image.orientation = image_orientation::columns;
+            std::swap(image.matrix.a, image.matrix.b);
+            std::swap(image.matrix.c, image.matrix.d);
+        }
         image_record fewer = image;
         std::optional<fine_samples> samples = fine_samples::reduce(fewer);
         ASSERT_TRUE(samples);

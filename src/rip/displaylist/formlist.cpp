@@ -40,6 +40,7 @@ rip_status form_open(rip_context* ctx, dev_node* node) {
     list->play = dl_list_play;
     dl_store& s = *list->store;
     s.budget.limit = memory_for_new_list(ctx);
+    s.share_pictures(std::string(ctx->params.disp_list_spill_file.as<ps_string>()->text()), s.budget.limit);
     s.open_spaces = tr_open_spaces::within_page();
 
     // The state in which the procedure starts is that of whoever draws the list.
@@ -178,6 +179,14 @@ rip_status form_control(rip_context* ctx, const control_request& request, dev_no
     case control::list_is_pattern:
         list->is_pattern_cell = true;
         return rip_status::ok;
+    case control::pattern_list_begin: {
+        const tiling_data& t = *request.as<control::pattern_list_begin>()->tiling;
+        const rip_matrix& m = t.cell_state.ctm;
+        if ((m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0))
+            s.cell_steps = {std::fabs(m.a * t.x_step) + std::fabs(m.c * t.y_step),
+                            std::fabs(m.b * t.x_step) + std::fabs(m.d * t.y_step)};
+        return rip_status::ok;
+    }
     case control::list_identity:
         list->id = *request.as<control::list_identity>();
         return rip_status::ok;
@@ -185,7 +194,7 @@ rip_status form_control(rip_context* ctx, const control_request& request, dev_no
     case control::pattern_list_end:
         *request.as<control::form_list_end, control::pattern_list_end>() = list; // with the node's reference
         node->data = nullptr;
-        for (dl_stream* stream : {&s.records, &s.samples, &s.mask_samples})
+        for (dl_stream* stream : {&s.records, &s.pictures->samples, &s.mask_samples})
             stream->end_writing(ctx);
         s.forget_path();
         list->bytes = static_cast<int64_t>(sizeof(display_list) + sizeof(dl_store)) + s.bytes();

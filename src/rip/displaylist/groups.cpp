@@ -8,6 +8,7 @@ void recorded_groups::need_mask(int32_t id, dl_rows rows) {
     const auto mask = id ? masks.find(id) : masks.end();
     if (mask == masks.end())
         return;
+    groups[mask->second].seen_through_until = next_number();
     // It may have been made in a group that has ended, and that a strip would skip together with it.
     for (uint32_t i = mask->second; i != no_group && !groups[i].is_open; i = groups[i].outer)
         groups[i].needed.join(rows);

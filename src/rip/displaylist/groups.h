@@ -36,7 +36,13 @@ public:
 
     // Groups are numbered in the order in which they begin.
     uint32_t next_number() const { return static_cast<uint32_t>(groups.size()); }
+    // Returns the number of the group that the request begins or ends.
+    uint32_t number_of(const control_request& request) const {
+        return request.code == control::group_end && !open.empty() ? open.back().number : next_number();
+    }
     dl_rows rows_that_need(uint32_t number) const { return groups[number].needed; }
+    // Tells whether no mark is seen through this soft mask once the group `next` begins.
+    bool is_mask_over(uint32_t number, uint32_t next) const { return groups[number].seen_through_until <= next; }
 
 private:
     static constexpr uint32_t no_group = std::numeric_limits<uint32_t>::max();
@@ -44,6 +50,8 @@ private:
         dl_rows needed;
         uint32_t outer; // the group around it
         bool is_open;
+        // For a soft mask: the last mark that is seen through it lies before the group of this number.
+        uint32_t seen_through_until = 0;
     };
     struct open_group {
         uint32_t number;

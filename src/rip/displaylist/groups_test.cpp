@@ -53,5 +53,21 @@ TEST_F(Groups, aMaskCountsForMarksBehindTheGroupThatHoldsIt) {
     EXPECT_EQ(rowsOf(unused), "none");
 }
 
+// A mask may be forgotten where a group begins behind the last mark that is seen through it. That mark may be a group.
+TEST_F(Groups, aMaskIsOverBehindItsLastMark) {
+    begin(); // the page's own
+    const uint32_t mask = begin(tr_group_softmask);
+    tell<control::group_end>(1);
+    seeThrough(1);
+    const uint32_t masked = begin();
+    const uint32_t within = begin();
+    tell<control::group_end>(no_mask);
+    tell<control::group_end>(no_mask);
+    const uint32_t behind = begin();
+    EXPECT_FALSE(groups.is_mask_over(mask, masked));
+    EXPECT_FALSE(groups.is_mask_over(mask, within));
+    EXPECT_TRUE(groups.is_mask_over(mask, behind));
+}
+
 } // namespace
 } // namespace rip

@@ -88,10 +88,22 @@ bool shows_all_of(rip_context* ctx, const dl_clip& record, const rip_path& cell)
     return quad_encloses(*clip, cell);
 }
 
+constexpr float largest_cell = 64; // pixels; larger ones take little time beside that of their pixels
+
 } // namespace
 
+bool dl_may_fill_cell(const image_record& image, device_point steps) {
+    const rip_matrix& m = image.matrix;
+    const auto fills = [](float length, float step) {
+        constexpr float tolerance = 1.0F / 32;
+        return step <= largest_cell && (std::fabs(length - step) < tolerance || std::max(length, step) <= 1);
+    };
+    const auto width = static_cast<float>(image.width), height = static_cast<float>(image.height);
+    return fills(std::fabs(m.a) * width + std::fabs(m.c) * height, steps.x) &&
+           fills(std::fabs(m.b) * width + std::fabs(m.d) * height, steps.y);
+}
+
 bool dl_images_fill_cells(rip_context* ctx, const display_list& cell, const dl_tiles& tiles) {
-    constexpr float largest_cell = 64; // pixels; larger ones take little time beside that of their pixels
     constexpr uint32_t most_marks = 8;
     dl_store& s = *cell.store;
     const float steps[] = {tiles.a, tiles.b, tiles.c, tiles.d};
@@ -389,6 +401,7 @@ rip_status image_player::run() {
             at = stage::end;
         if (status != rip_status::ok)
             return status;
+        leave_out_unseen_rows();
     }
     while (at == stage::rows) {
         if (row + 1 >= rows && mask_at + 1 >= mask_rows) {
@@ -463,6 +476,21 @@ void image_player::choose_rows() {
     shows_nothing = needed.first >= needed.last;
 }
 
+// A page that is drawn in many bands would count all rows in each of them.
+void image_player::leave_out_unseen_rows() {
+    const bool keeps_step = rows && mask_rows && rows != mask_rows;
+    if (keeps_step || !(player.node->flags & dev_skips_rows))
+        return;
+    if (rows) {
+        row = visible.first - 1;
+        rows = std::min(rows, visible.last);
+    }
+    if (mask_rows) {
+        mask_at = visible_of_mask.first - 1;
+        mask_rows = std::min(mask_rows, visible_of_mask.last);
+    }
+}
+
 rip_status image_player::next_row() {
     rip_context* ctx = player.ctx;
     // The set with more rows moves on with each step, the other one when its next row is due.
@@ -534,8 +562,13 @@ rip_status image_player::next_row() {
 
 const uint8_t* image_player::sample_row(int32_t wanted, rip_status* error) {
     const auto r = static_cast<uint32_t>(wanted);
-    const uint8_t* group = player.store.samples.at(player.ctx, groups[r / record.group_rows], error);
-    return group ? group + r % record.group_rows * row_bytes : nullptr;
+    const dl_position place = groups[r / record.group_rows];
+    const uint8_t* group = player.store.pictures->samples.at(player.ctx, place, error);
+    if (!group || !place.has_bits)
+        return group ? group + r % record.group_rows * row_bytes : nullptr;
+    unpacked.resize(row_bytes + 8);
+    bitrow_unpack(group + r % record.group_rows * ((row_bytes + 7) / 8), 0, row_bytes, 255, unpacked.data());
+    return unpacked.data();
 }
 
 const uint8_t* image_player::mask_row(int32_t wanted, rip_status* error) {
@@ -544,27 +577,36 @@ const uint8_t* image_player::mask_row(int32_t wanted, rip_status* error) {
     return group ? group + r % record.mask_group_rows * mask_bytes : nullptr;
 }
 
-// 128 rows at a time: a tile of each group of stored rows.
+// A row lies in a tile of each group of stored rows. Tiles that are in the file are read once for their 128 rows. The
+// others may go there while the image is played into another list.
 const uint8_t* image_player::turned_row(int32_t wanted, rip_status* error) {
     constexpr size_t side = tile_side;
     const size_t tile_bytes = side * side * pixel_bytes;
     const size_t tiles = (static_cast<size_t>(own_rows) + side - 1) / side; // of each group
     const size_t stored_groups = record.groups / tiles;
     const int32_t index = wanted / tile_side;
-    if (index != strip_index) {
-        strip.resize(stored_groups * tile_bytes);
-        for (size_t g = 0; g < stored_groups; ++g) {
-            *error = player.store.samples.copy(player.ctx, groups[g * tiles + static_cast<size_t>(index)],
-                                               strip.data() + g * tile_bytes, tile_bytes);
+    if (std::exchange(strip_index, index) != index)
+        strip.assign(stored_groups, {});
+    turned.resize(stored_groups * side * pixel_bytes);
+    const size_t line = static_cast<size_t>(wanted % tile_side) * side * pixel_bytes;
+    dl_stream& samples = player.store.pictures->samples;
+    for (size_t g = 0; g < stored_groups; ++g) {
+        const dl_position place = groups[g * tiles + static_cast<size_t>(index)];
+        const uint8_t* tile = samples.in_memory(place);
+        if (!tile && strip[g].empty()) {
+            strip[g].resize(place.has_bits ? tile_bytes / 8 : tile_bytes);
+            *error = samples.copy(player.ctx, place, strip[g].data(), strip[g].size());
             if (*error != rip_status::ok)
                 return nullptr;
         }
-        strip_index = index;
-        turned.resize(stored_groups * side * pixel_bytes);
+        if (!tile)
+            tile = strip[g].data();
+        uint8_t* const to = turned.data() + g * side * pixel_bytes;
+        if (place.has_bits)
+            bitrow_unpack(tile, line, side, 255, to);
+        else
+            std::memcpy(to, tile + line, side * pixel_bytes);
     }
-    const size_t line = static_cast<size_t>(wanted % tile_side) * side * pixel_bytes;
-    for (size_t g = 0; g < stored_groups; ++g)
-        std::memcpy(turned.data() + g * side * pixel_bytes, strip.data() + g * tile_bytes + line, side * pixel_bytes);
     return turned.data();
 }
 

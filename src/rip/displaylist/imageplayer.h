@@ -15,6 +15,9 @@ namespace rip {
 // image: one by one, the millions of cells that a page may have would take many seconds.
 bool dl_images_fill_cells(rip_context* ctx, const display_list& cell, const dl_tiles& tiles);
 
+// False if that can't be so of this image, whatever else the cell holds. Cells lie `steps` pixels apart.
+bool dl_may_fill_cell(const image_record& image, device_point steps);
+
 class image_player {
 public:
     image_player(dl_player& list_player, const dl_image* record);
@@ -29,6 +32,7 @@ private:
 
     rip_status begin();
     void choose_rows();
+    void leave_out_unseen_rows();
     void turn();
     device_point repeat(const dl_tiles& cells);
     void show_tone_of(const dl_tiles& cells, device_point own_place);
@@ -67,9 +71,11 @@ private:
     bool shows_nothing = false;
     bool all_rows = false; // This is set where only visible rows were made in the first place.
 
-    // `strip` holds 128 rows of a turned image and `turned` one of them. `blank` stands in for rows that can't be seen.
-    // The last two hold a row with all its copies.
-    std::vector<uint8_t> strip, turned, blank, repeated, repeated_mask;
+    // `strip` has the tiles of 128 rows of a turned image, as far as they come from the file, and `turned` is one of
+    // the rows. `blank` stands in for rows that can't be seen. The last two hold a row with all its copies.
+    std::vector<std::vector<uint8_t>> strip;
+    std::vector<uint8_t> turned, blank, repeated, repeated_mask;
+    std::vector<uint8_t> unpacked; // This is a row whose samples are kept as bits.
     int32_t strip_index = -1;
     std::unique_ptr<fine_dots> dots; // They take the place of the repeated image where they are finer than the pixels.
 };

@@ -2,11 +2,12 @@
 // own record is written when all rows are there, and tells where the groups lie.
 //
 // Every row of an image that runs up or down the page would meet every band. Such an image is stored as tiles that are
-// turned by 90 degrees, so that a reader gets the columns as rows and reads only those that it needs.
+// turned by 90 degrees, so that a reader gets the columns as rows and reads only those that it needs. Smaller ones than
+// a tile stay as they are.
 #pragma once
 
 #include "rip/displaylist/finesamples.h"
-#include "rip/displaylist/stream.h"
+#include "rip/displaylist/store.h"
 #include "rip/graphics/colour.h"
 #include "rip/graphics/image.h"
 
@@ -24,11 +25,11 @@ struct row_groups {
     int32_t rows = 0, written = 0;
     uint32_t group_rows = 1; // Each group but the last one has this many rows.
     std::vector<dl_position> groups;
-    uint8_t* group = nullptr; // This group is being filled.
-    // An earlier image of the same size has its rows here. As long as the new ones are equal, they aren't kept again.
-    std::vector<dl_position> twin;
+    std::vector<uint8_t> group; // The rows of a group wait here until it is full.
 
-    void start(size_t bytes, int32_t count);
+    // An image that is stored as tiles has a group for each row of them.
+    void start(size_t bytes, int32_t count, bool tiled = false);
+    uint32_t waiting() const { return static_cast<uint32_t>(written) % group_rows; }
 };
 
 struct image_recording {
@@ -42,10 +43,12 @@ struct image_recording {
     int32_t y0, y1; // The image reaches these rows of the page.
     bool tiled = false;
     uint32_t sample_bytes = 1;         // One pixel takes this many bytes.
-    std::vector<uint8_t> tile_rows;    // Up to 128 rows wait here until they are cut into tiles.
     std::optional<fine_samples> finer; // Only some samples of the image are kept.
     row_groups samples, mask;
-    std::optional<size_t> first_row; // the hash of the samples' first row, unless the image is tiled
+    std::vector<uint8_t> bits;    // These are the samples of the current piece, if it has only two.
+    dl_pictures::image_key key{}; // It is complete when the first piece of the samples has been kept.
+    // An earlier image with that key has its pieces here. Those that are equal aren't kept again.
+    std::vector<dl_position> twin;
 };
 
 } // namespace rip

@@ -67,7 +67,7 @@ dl_player::~dl_player() {
     turned_clip.set(ctx, nullptr, fill_rule::nonzero);
     ctx->graphics->pattern_base = pattern_base;
     if (!store.is_page) // which is read again for the next band
-        for (dl_stream* stream : {&store.records, &store.samples, &store.mask_samples})
+        for (dl_stream* stream : {&store.records, &store.pictures->samples, &store.mask_samples})
             stream->end_reading(ctx);
 }
 
@@ -665,7 +665,25 @@ rip_status dl_player::play_control(const dl_mark* mark) {
     }
     if (fraction.x != 0 || fraction.y != 0)
         follow_groups(request.code);
+    if (store.is_page)
+        RETURN_IF_FAILED(follow_masks(*record, request));
     return send_control(ctx, request, node);
+}
+
+// A page can have thousands of soft masks, of which few serve at a time.
+rip_status dl_player::follow_masks(const dl_control& record, const control_request& request) {
+    if (const auto* id = request.as<control::group_end>(); id && *id != no_mask) {
+        std::erase_if(masks, [id](const drawn_mask& m) { return m.id == *id; });
+        masks.push_back({*id, record.group});
+    } else if (request.code == control::group_begin && masks.size() > most_masks) {
+        const auto over = std::ranges::partition(
+            masks, [&](const drawn_mask& m) { return !store.groups.is_mask_over(m.group, record.group); });
+        for (const drawn_mask& m : over)
+            RETURN_IF_FAILED(accepted(dev_ask<control::softmask_over>(ctx, m.id, node)));
+        masks.erase(over.begin(), over.end());
+        most_masks = std::max<size_t>(8, 2 * masks.size());
+    }
+    return rip_status::ok;
 }
 
 void dl_player::follow_groups(control request) {

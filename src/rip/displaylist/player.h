@@ -80,6 +80,7 @@ private:
     rip_status play_blend(const dl_mark* mark);
     rip_status play_control(const dl_mark* mark);
     void follow_groups(control request);
+    rip_status follow_masks(const dl_control& record, const control_request& request);
     bool is_hidden(const dl_mark* mark);
     bool leaves_out(const dl_control& group) const;
 
@@ -116,6 +117,14 @@ private:
         fill_rule rule;
     };
     std::vector<group_clip> group_clips;
+
+    // These soft masks have been drawn, and marks may still be seen through them.
+    struct drawn_mask {
+        int32_t id;
+        uint32_t group;
+    };
+    std::vector<drawn_mask> masks;
+    size_t most_masks = 8; // When there are more, those that are over are looked for.
 
     bool skips_masks;           // Nothing on a page that isn't composited uses a soft mask.
     int32_t skipped_groups = 0; // This many open groups aren't drawn.

@@ -1,8 +1,10 @@
 // Writing marks into a list.
 #include "rip/colour/overprint.h"
+#include "rip/displaylist/imageplayer.h"
 #include "rip/displaylist/imagerecording.h"
 #include "rip/displaylist/store.h"
 #include "rip/displaylist/tiles.h"
+#include "rip/graphics/bitrows.h"
 #include "rip/graphics/halftone.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
@@ -614,6 +616,7 @@ rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* ot
         grow_box(ctx, list, box, 0, 0, other->flags & (dl_has_transparency | dl_has_overprint));
     list->flags |= other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_fill | dl_has_image | dl_has_controls |
                                    dl_has_overprint | dl_has_blending | dl_has_stencil);
+    s.rows_across += other->store->rows_across;
     return rip_status::ok;
 }
 
@@ -645,7 +648,7 @@ rip_status dl_record_control(rip_context*, display_list* list, const control_req
     if (!mark)
         return error;
     mark->request = request;
-    mark->group = s.groups.next_number();
+    mark->group = s.groups.number_of(request);
     if (request.size)
         std::memcpy(mark + 1, request.data, static_cast<size_t>(request.size));
     s.groups.follow(request);
@@ -666,129 +669,123 @@ rip_status dl_record_marker(rip_context*, display_list* list, int64_t value) {
 
 // ----- images
 
-void row_groups::start(size_t bytes, int32_t count) {
+void row_groups::start(size_t bytes, int32_t count, bool tiled) {
     row_bytes = bytes;
     rows = count;
     constexpr size_t group_size = size_t{64} << 10;
     group_rows = bytes ? static_cast<uint32_t>(std::clamp<size_t>(group_size / bytes, 1, 4096)) : 1;
-    group_rows = std::min(group_rows, static_cast<uint32_t>(std::max(count, 1)));
+    group_rows = tiled ? tile_side : std::min(group_rows, static_cast<uint32_t>(std::max(count, 1)));
+    if (rows > 0)
+        group.resize(group_rows * row_bytes);
 }
 
 namespace {
 
-// The next row's place; null: *error tells why.
-uint8_t* next_row(rip_context* ctx, dl_stream& stream, row_groups& g, rip_status* error) {
-    const uint32_t in_group = static_cast<uint32_t>(g.written) % g.group_rows;
-    if (in_group == 0) {
-        const uint32_t left = static_cast<uint32_t>(g.rows - g.written);
-        dl_position at;
-        g.group = stream.append(ctx, std::min(g.group_rows, left) * g.row_bytes, at, error);
-        if (!g.group)
-            return nullptr;
-        g.groups.push_back(at);
-    }
-    ++g.written;
-    return g.group + in_group * g.row_bytes;
+using byte_span = std::span<const uint8_t>;
+
+rip_status put_piece(rip_context* ctx, const display_list& list, dl_stream& stream, row_groups& g, byte_span bytes) {
+    // A few bytes can make thousands of patterns, each with a picture of its own.
+    if (list.is_pattern_cell)
+        RETURN_IF_FAILED(rip_spend_on_kept(ctx, bytes.size() * 2 * platform::work_budget::per_kept_byte));
+    rip_status error = rip_status::ok;
+    dl_position at;
+    uint8_t* const to = stream.append(ctx, bytes.size(), at, &error);
+    if (!to)
+        return error;
+    std::ranges::copy(bytes, to);
+    g.groups.push_back(at);
+    return rip_status::ok;
 }
 
-// Takes a row if the earlier image has the same one. At the first that differs, the rows before it are copied, and the
-// image goes on by itself.
-rip_status find_in_twin(rip_context* ctx, dl_stream& stream, row_groups& g, const uint8_t* row, bool& found) {
-    const auto place_of = [&g](const std::vector<dl_position>& groups, uint32_t index) {
-        dl_position at = groups[index / g.group_rows];
-        at.offset += static_cast<uint32_t>(index % g.group_rows * g.row_bytes);
-        return at;
-    };
-    rip_status error = rip_status::ok;
-    if (row) {
-        const uint8_t* known = stream.at(ctx, place_of(g.twin, static_cast<uint32_t>(g.written)), &error);
+// Scans often have no colours but black and white. One bit for each of their samples will do. Each row begins with a
+// byte of its own.
+bool make_bits(image_recording& r, byte_span samples) {
+    const size_t columns = r.tiled ? tile_side : r.samples.row_bytes, row_bytes = (columns + 7) / 8;
+    r.bits.resize(samples.size() / columns * row_bytes);
+    for (uint8_t* to = r.bits.data(); !samples.empty(); samples = samples.subspan(columns), to += row_bytes)
+        if (!bitrow_pack(samples.data(), columns, to))
+            return false;
+    return true;
+}
+
+rip_status put_samples(rip_context* ctx, display_list* list, image_recording& r, byte_span bytes) {
+    dl_store& s = *list->store;
+    dl_pictures& pictures = *s.pictures;
+    row_groups& g = r.samples;
+    const bool has_bits = r.sample_bytes == 1 && make_bits(r, bytes);
+    if (has_bits)
+        bytes = r.bits;
+    if (g.groups.empty()) {
+        const std::string_view first(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+        r.key = {g.row_bytes, g.rows, r.tiled ? r.sample_bytes : 0, std::hash<std::string_view>{}(first)};
+        if (const auto twin = pictures.last.find(r.key); twin != pictures.last.end())
+            r.twin = twin->second;
+    }
+    if (g.groups.size() < r.twin.size()) {
+        const dl_position at = r.twin[g.groups.size()];
+        rip_status error = rip_status::ok;
+        const uint8_t* const known = pictures.samples.at(ctx, at, &error);
         if (!known)
             return error;
-        found = std::memcmp(known, row, g.row_bytes) == 0;
-        if (found) {
-            ++g.written;
+        if (at.has_bits == has_bits && std::memcmp(known, bytes.data(), bytes.size()) == 0) {
+            g.groups.push_back(at);
             return rip_status::ok;
         }
     }
-    const std::vector<dl_position> twin = std::exchange(g.twin, {});
-    const auto equal_rows = static_cast<uint32_t>(std::exchange(g.written, 0));
-    for (uint32_t i = 0; i < equal_rows; ++i) {
-        uint8_t* to = next_row(ctx, stream, g, &error);
-        if (!to)
-            return error;
-        RETURN_IF_FAILED(stream.copy(ctx, place_of(twin, i), to, g.row_bytes));
-    }
+    s.picture_bytes += bytes.size();
+    RETURN_IF_FAILED(put_piece(ctx, *list, pictures.samples, g, bytes));
+    g.groups.back().has_bits = has_bits;
     return rip_status::ok;
 }
 
-// 128 rows of pixels become tiles of 128 columns, each column a run of 128 pixels.
-rip_status write_tiles(rip_context* ctx, dl_stream& stream, image_recording& r) {
-    const size_t pixel = r.sample_bytes, side = tile_side;
-    const size_t width = static_cast<size_t>(r.image.width0), tiles = (width + side - 1) / side;
-    const size_t tile_bytes = side * side * pixel;
-    // A piece for each tile, so that one can be read without its neighbours.
-    for (size_t t = 0; t < tiles; ++t) {
-        dl_position at;
-        rip_status error = rip_status::ok;
-        uint8_t* tile = stream.append(ctx, tile_bytes, at, &error);
-        if (!tile)
-            return error;
-        r.samples.groups.push_back(at);
-        const size_t first = t * side, columns = std::min(side, width - first);
+// 128 rows of pixels become tiles of 128 columns, each column a run of 128 pixels. Each tile is a piece, so that it can
+// be read without its neighbours.
+rip_status put_tiles(rip_context* ctx, display_list* list, image_recording& r) {
+    const size_t pixel = r.sample_bytes, side = tile_side, width = static_cast<size_t>(r.image.width0);
+    std::vector<uint8_t> tile(side * side * pixel);
+    for (size_t first = 0; first < width; first += side) {
+        const size_t columns = std::min(side, width - first);
         if (columns < side)
-            std::memset(tile, 0, tile_bytes);
+            std::ranges::fill(tile, uint8_t{0});
         for (size_t row = 0; row < side; ++row) {
-            const uint8_t* from = r.tile_rows.data() + row * r.samples.row_bytes + first * pixel;
-            uint8_t* to = tile + row * pixel;
+            const uint8_t* from = r.samples.group.data() + row * r.samples.row_bytes + first * pixel;
+            uint8_t* to = tile.data() + row * pixel;
             for (size_t column = 0; column < columns; ++column, from += pixel, to += side * pixel)
                 std::memcpy(to, from, pixel);
         }
+        RETURN_IF_FAILED(put_samples(ctx, list, r, tile));
     }
     return rip_status::ok;
 }
 
-rip_status put_samples(rip_context* ctx, dl_stream& stream, image_recording& r, const uint8_t* row) {
-    row_groups& g = r.samples;
-    if (g.written >= g.rows)
-        return rip_status::ok;
-    if (r.tiled) {
-        const size_t in_group = static_cast<size_t>(g.written) % tile_side;
-        uint8_t* to = r.tile_rows.data() + in_group * g.row_bytes;
-        if (row)
-            std::memcpy(to, row, g.row_bytes);
-        else
-            std::memset(to, 0xFF, g.row_bytes);
-        ++g.written;
-        return in_group + 1 == tile_side || g.written == g.rows ? write_tiles(ctx, stream, r) : rip_status::ok;
-    }
-    if (!g.twin.empty()) {
-        bool found = false;
-        if (const rip_status status = find_in_twin(ctx, stream, g, row, found); found || failed(status))
-            return status;
-    }
-    rip_status error = rip_status::ok;
-    uint8_t* to = next_row(ctx, stream, g, &error);
-    if (!to)
-        return error;
-    if (row)
-        std::memcpy(to, row, g.row_bytes);
-    else
-        std::memset(to, 0xFF, g.row_bytes);
-    return rip_status::ok;
+// Keeps the rows that wait in a group.
+rip_status end_group(rip_context* ctx, display_list* list, image_recording& r, row_groups& g) {
+    const uint32_t rows = g.waiting() ? g.waiting() : g.group_rows;
+    const byte_span bytes(g.group.data(), rows * g.row_bytes);
+    if (&g == &r.mask)
+        return put_piece(ctx, *list, list->store->mask_samples, g, bytes);
+    return r.tiled ? put_tiles(ctx, list, r) : put_samples(ctx, list, r, bytes);
 }
 
-rip_status put_mask(rip_context* ctx, dl_stream& stream, row_groups& g, const uint8_t* row) {
+// Takes the next row. Without one, all of its bytes are `blank`.
+rip_status put_row(rip_context* ctx, display_list* list, image_recording& r, row_groups& g, const uint8_t* row,
+                   uint8_t blank) {
     if (g.written >= g.rows)
         return rip_status::ok;
-    rip_status error = rip_status::ok;
-    uint8_t* to = next_row(ctx, stream, g, &error);
-    if (!to)
-        return error;
+    uint8_t* const to = g.group.data() + g.waiting() * g.row_bytes;
     if (row)
         std::memcpy(to, row, g.row_bytes);
     else
-        std::memset(to, 0, g.row_bytes);
-    return rip_status::ok;
+        std::memset(to, blank, g.row_bytes);
+    ++g.written;
+    return g.waiting() == 0 || g.written == g.rows ? end_group(ctx, list, r, g) : rip_status::ok;
+}
+
+rip_status put_samples_row(rip_context* ctx, display_list* list, image_recording& r, const uint8_t* row) {
+    return put_row(ctx, list, r, r.samples, row, 0xFF);
+}
+rip_status put_mask_row(rip_context* ctx, display_list* list, image_recording& r, const uint8_t* row) {
+    return put_row(ctx, list, r, r.mask, row, 0);
 }
 
 // True when a large image brought less than a thousandth of its rows. Its size is then damaged, next to nothing of it
@@ -812,11 +809,11 @@ rip_status keep_colour(dl_store& s, image_recording& r, const colour_record& col
 }
 
 // Data may end early. Then a plain image ends there, too, and a masked one goes on with a mask that paints nothing.
-rip_status put_missing_rows(rip_context* ctx, dl_store& s, image_recording& r) {
+rip_status put_missing_rows(rip_context* ctx, display_list* list, image_recording& r) {
     while (r.samples.written < r.samples.rows)
-        RETURN_IF_FAILED(put_samples(ctx, s.samples, r, nullptr));
+        RETURN_IF_FAILED(put_samples_row(ctx, list, r, nullptr));
     while (r.mask.written < r.mask.rows)
-        RETURN_IF_FAILED(put_mask(ctx, s.mask_samples, r.mask, nullptr));
+        RETURN_IF_FAILED(put_mask_row(ctx, list, r, nullptr));
     return rip_status::ok;
 }
 
@@ -850,6 +847,8 @@ rip_status put_image(dl_store& s, const image_recording& r) {
     mark->key_count = static_cast<uint32_t>(r.keys.size());
     mark->has_colour = colour != nullptr;
     mark->tiled = r.tiled;
+    if (!r.tiled && std::fabs(image.matrix.b) > std::fabs(image.matrix.d))
+        s.rows_across += int64_t{r.samples.rows} + r.mask.rows;
 
     auto* bytes = reinterpret_cast<uint8_t*>(mark + 1);
     const auto copy = [&bytes](const void* from, size_t size, size_t room) {
@@ -914,14 +913,14 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     r->image.width0 = width;
     r->image.mask_width0 = mask_width;
     r->sample_bytes = static_cast<uint32_t>(pixel);
-    if (stays)
+    // Upright cells move by whole pixels, and each of them shows the same samples.
+    if (stays || (s.cell_steps && !dl_may_fill_cell(*image, *s.cell_steps)))
         r->finer = fine_samples::reduce(r->image);
-    r->samples.start(samples ? static_cast<size_t>(pixel * r->image.width0) : 0, samples ? r->image.height : 0);
+    const size_t row_bytes = samples ? static_cast<size_t>(pixel * r->image.width0) : 0;
+    r->tiled = image->kind == image_kind::image && height > 1 && std::fabs(m.b) > std::fabs(m.d) && row_bytes &&
+               std::max(r->image.width0, r->image.height) > tile_side;
+    r->samples.start(row_bytes, samples ? r->image.height : 0, r->tiled);
     r->mask.start((static_cast<size_t>(mask_width) + 7) / 8, mask_height);
-    r->tiled =
-        image->kind == image_kind::image && height > 1 && std::fabs(m.b) > std::fabs(m.d) && r->samples.row_bytes;
-    if (r->tiled)
-        r->tile_rows.resize(tile_side * r->samples.row_bytes);
 
     if (image->colour)
         RETURN_IF_FAILED(keep_colour(s, *r, *image->colour));
@@ -956,25 +955,10 @@ rip_status dl_record_image_data(rip_context* ctx, display_list* list, const imag
     const uint8_t* row = image->has_row ? image->row_data : nullptr;
     if (row && r.finer)
         row = r.finer->take(row);
-    if (row && !r.tiled && r.samples.written == 0) {
-        const std::string_view first(reinterpret_cast<const char*>(row), r.samples.row_bytes);
-        r.first_row = std::hash<std::string_view>{}(first);
-        if (const auto twin = s.last_samples.find({r.samples.row_bytes, r.samples.rows, *r.first_row});
-            twin != s.last_samples.end())
-            r.samples.twin = twin->second;
-    }
-    // A few bytes can make thousands of patterns with one picture, and each cell keeps its own copy.
-    if (list->is_pattern_cell && r.samples.twin.empty()) {
-        constexpr uint64_t per_byte = 2 * platform::work_budget::per_kept_byte;
-        const uint64_t bytes = (row ? r.samples.row_bytes : 0) + (image->has_mask_row ? r.mask.row_bytes : 0);
-        RETURN_IF_FAILED(rip_spend_on_kept(ctx, bytes * per_byte));
-    }
     if (row)
-        if (const rip_status status = put_samples(ctx, s.samples, r, row); status != rip_status::ok)
-            return status;
-    if (image->has_mask_row && image->mask_row_data)
-        return put_mask(ctx, s.mask_samples, r.mask, image->mask_row_data);
-    return rip_status::ok;
+        RETURN_IF_FAILED(put_samples_row(ctx, list, r, row));
+    return image->has_mask_row && image->mask_row_data ? put_mask_row(ctx, list, r, image->mask_row_data)
+                                                       : rip_status::ok;
 }
 
 rip_status dl_record_image_end(rip_context* ctx, display_list* list) {
@@ -989,18 +973,15 @@ rip_status dl_record_image_end(rip_context* ctx, display_list* list) {
             return rip_status::ok;
         r->image.height = r->image.height0 = r->samples.written;
         r->outline.clear();
-        // Only tiles that were begun need their remaining rows.
-        const int64_t begun = r->tiled ? (tile_side - r->samples.written % tile_side) % tile_side : 0;
-        r->samples.rows = static_cast<int32_t>(std::min<int64_t>(r->samples.rows, r->samples.written + begun));
+        r->samples.rows = r->samples.written;
+        if (r->samples.waiting())
+            RETURN_IF_FAILED(end_group(ctx, list, *r, r->samples));
     }
     if (is_nearly_all_missing(r->samples) || is_nearly_all_missing(r->mask))
         return rip_status::ok;
-    RETURN_IF_FAILED(put_missing_rows(ctx, s, *r));
-
-    if (!r->samples.twin.empty())
-        r->samples.groups = std::move(r->samples.twin);
-    else if (r->first_row && r->samples.rows == height_begun)
-        s.last_samples[{r->samples.row_bytes, r->samples.rows, *r->first_row}] = r->samples.groups;
+    RETURN_IF_FAILED(put_missing_rows(ctx, list, *r));
+    if (r->samples.rows == height_begun && !r->samples.groups.empty())
+        s.pictures->last[r->key] = r->samples.groups;
     return put_image(s, *r);
 }
 

@@ -102,7 +102,7 @@ struct dl_blend : dl_mark {
 };
 struct dl_control : dl_mark {
     control_request request; // Its record follows, if it has a size.
-    uint32_t group;          // For group_begin, this is its number in dl_store::groups.
+    uint32_t group;          // For group_begin and group_end, this is the group's number in dl_store::groups.
 
     control_request with_record() const {
         return {request.code, request.size ? const_cast<dl_control*>(this) + 1 : request.data, request.size};

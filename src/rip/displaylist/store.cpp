@@ -28,12 +28,25 @@ size_t bytes_of(const region& r) {
 } // namespace
 
 dl_store::dl_store(rip_context* context, int id, const std::string& prefix)
-    : ctx(context), number(id), records(budget, file_name(prefix, id, 0)), samples(budget, file_name(prefix, id, 1)),
-      mask_samples(budget, file_name(prefix, id, 2)) {
+    : ctx(context), number(id), records(budget, file_name(prefix, id, 0)),
+      mask_samples(budget, file_name(prefix, id, 2)),
+      pictures(std::make_shared<dl_pictures>(context, budget, file_name(prefix, id, 1))) {
     budget.whole = &ctx->lists->memory;
 }
 
 dl_store::~dl_store() { clear(true); }
+
+void dl_store::share_pictures(const std::string& prefix, uint64_t memory) {
+    display_list_globals& all = *ctx->lists;
+    pictures = all.pictures.lock();
+    if (!pictures) {
+        // Their file has a name of its own, as the list that made them may be gone before them.
+        const auto number = static_cast<int>(++all.last_pictures);
+        pictures = std::make_shared<dl_pictures>(ctx, all.memory, file_name(prefix, number, 3));
+        all.pictures = pictures;
+    }
+    pictures->budget.limit = pictures->budget.used + memory;
+}
 
 void dl_store::keep(ps_object* object) {
     if (object && kept.insert(object).second)
@@ -78,11 +91,15 @@ void dl_store::clear(bool all) {
     dot_styles.clear();
     forget_pixels();
     records.clear(ctx, all);
-    samples.clear(ctx, true);
-    last_samples.clear();
     mask_samples.clear(ctx, true);
+    if (is_page) {
+        pictures->clear();
+        ctx->lists->pictures.reset(); // A form that is kept for later pages mustn't keep the pictures of all of them.
+    }
     extents.clear();
     marks = 0;
+    rows_across = 0;
+    picture_bytes = 0;
     std::fill(std::begin(items), std::end(items), dl_position{});
     halftone = nullptr;
     transfer = nullptr;

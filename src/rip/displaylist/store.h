@@ -23,6 +23,29 @@ namespace rip {
 
 struct image_recording;
 
+// The samples of images. The lists of forms and cells share them, as a page may have thousands of patterns with one
+// picture. They are freed with the last list that has them.
+struct dl_pictures {
+    rip_context* ctx;
+    dl_budget budget;
+    dl_stream samples;
+    // Pages often draw one image many times. Its samples are found by the bytes of a row, the number of rows, the bytes
+    // of a pixel if it is stored as tiles, and the hash of the first piece. Of several such images the last one counts.
+    using image_key = std::tuple<size_t, int32_t, size_t, size_t>;
+    std::map<image_key, std::vector<dl_position>> last;
+
+    dl_pictures(rip_context* context, dl_budget& whole, std::string file_name)
+        : ctx(context), budget{.whole = &whole}, samples(budget, std::move(file_name)) {}
+    ~dl_pictures() { clear(); }
+    dl_pictures(const dl_pictures&) = delete;
+    dl_pictures& operator=(const dl_pictures&) = delete;
+
+    void clear() {
+        samples.clear(ctx, true);
+        last.clear();
+    }
+};
+
 // The lists of a context share this record, which is ctx->lists.
 struct display_list_globals {
     display_list* newest = nullptr;
@@ -30,8 +53,10 @@ struct display_list_globals {
     dl_budget with_cells{0}; // Lists of forms and cells that hold the cells of patterns may take this much of it.
     uint32_t store_ids = 0;  // Bit i is set while a store has the number i.
     uint32_t unnumbered = 0;
-    size_t mark_pixel_bytes = 0; // This is what all lists keep in dl_store::mark_pixels.
-    size_t ramp_bytes = 0;       // This is what the shadings keep in shading_record::ramp.
+    std::weak_ptr<dl_pictures> pictures; // The next list of a form or cell takes part in these.
+    uint32_t last_pictures = 0;          // They had this number.
+    size_t mark_pixel_bytes = 0;         // This is what all lists keep in dl_store::mark_pixels.
+    size_t ramp_bytes = 0;               // This is what the shadings keep in shading_record::ramp.
     // Shadings share the colours that were last made with a function. While these exist, so does the function.
     std::unordered_map<const function*, std::weak_ptr<class colour_ramp>> ramps;
     band_frame* band = nullptr; // This is the loop of the page that is being rendered.
@@ -56,7 +81,9 @@ struct dl_store {
     rip_context* ctx;
     int number; // The number tells its temporary files from those of other stores.
     dl_budget budget;
-    dl_stream records, samples, mask_samples;
+    dl_stream records, mask_samples;
+    std::shared_ptr<dl_pictures> pictures;
+    uint64_t picture_bytes = 0; // The list has added this many to the pictures.
 
     // Each block of records has an extent: the rows that its marks reach, and whether it must be read for every band.
     struct extent {
@@ -65,6 +92,8 @@ struct dl_store {
     };
     std::vector<extent> extents;
     uint32_t marks = 0; // This many marks were written since the list was cleared.
+    // These rows of images and masks run across the bands, so that each band reads all of them.
+    int64_t rows_across = 0;
 
     // ----- recording
     bool playing = false; // While the list is being read, calls pass through the recorder.
@@ -104,10 +133,6 @@ struct dl_store {
     ps_holder copied_space, space_copy;
 
     std::unique_ptr<image_recording> image;
-    // Pages often draw one image many times. Its samples are found by the bytes of a row, the number of rows and the
-    // hash of the first row. Of several such images the last one counts.
-    using image_key = std::tuple<size_t, int32_t, size_t>;
-    std::map<image_key, std::vector<dl_position>> last_samples;
     tr_open_spaces open_spaces; // They tell how named process colorants are recorded.
     recorded_groups groups;
     page_blending blending;
@@ -124,6 +149,8 @@ struct dl_store {
         dot_style style;
     };
     std::vector<known_style> dot_styles;
+    // A pattern's cells lie this many pixels apart, across and up, unless they are turned.
+    std::optional<device_point> cell_steps;
     std::optional<std::vector<fine_layer>> layers; // A cell of a few pixels is painted with these, once they are found.
     // The pixels of a cell's marks are found once for all that is painted with the pattern. They are counted, and
     // belong to the mark in this place of `records`.
@@ -139,6 +166,9 @@ struct dl_store {
     dl_store& operator=(const dl_store&) = delete;
 
     void clear(bool all); // Forgets all records. Unless `all` is set, one block stays for the next page.
+    // Makes a form or cell keep its images with those of the others. It may add this many bytes to what they have in
+    // memory.
+    void share_pictures(const std::string& file_prefix, uint64_t memory);
     // Frees the last mark's path, once no further mark may need it: it can take more memory than the records.
     void forget_path() {
         path = {};
@@ -152,7 +182,7 @@ struct dl_store {
     region* known_pixels(dl_position mark) const; // Returns null if there are none.
     void keep_pixels(dl_position mark, region* pixels);
     void forget_pixels();
-    int64_t bytes() const { return static_cast<int64_t>(budget.used); }
+    int64_t bytes() const { return static_cast<int64_t>(budget.used + picture_bytes); }
 };
 
 // Makes an empty list and links it among those of the context. On failure it returns null and sets *error.

@@ -13,7 +13,9 @@ namespace rip {
 
 // A position tells where something lies in a stream. It stays valid until the stream is cleared.
 struct dl_position {
-    uint32_t block = UINT32_MAX, offset = 0;
+    uint32_t block = UINT32_MAX;
+    uint32_t offset : 31 = 0;
+    uint32_t has_bits : 1 = 0; // The samples of an image are kept there as bits, see record.cpp.
 
     explicit operator bool() const { return block != UINT32_MAX; }
     bool operator==(const dl_position&) const = default;
@@ -52,8 +54,8 @@ public:
     dl_stream(const dl_stream&) = delete;
     dl_stream& operator=(const dl_stream&) = delete;
 
-    // Appends `size` bytes in one piece, aligned to 8, for the caller to fill before the next call. On failure it returns
-    // null and sets *error.
+    // Appends `size` bytes in one piece, aligned to 8, for the caller to fill before the next call. On failure it
+    // returns null and sets *error.
     uint8_t* append(rip_context* ctx, size_t size, dl_position& at, rip_status* error);
     // True if the next piece will be the first of its block.
     bool starts_block(size_t size) const { return !has_room(size) || blocks.back().used == 0; }
@@ -69,6 +71,11 @@ public:
     const uint8_t* block(rip_context* ctx, uint32_t index, rip_status* error);
     const uint8_t* at(rip_context* ctx, dl_position position, rip_status* error) {
         const uint8_t* bytes = block(ctx, position.block, error);
+        return bytes ? bytes + position.offset : nullptr;
+    }
+    // Returns bytes that lie in memory, and null for those in the file.
+    const uint8_t* in_memory(dl_position position) const {
+        const uint8_t* const bytes = blocks[position.block].memory;
         return bytes ? bytes + position.offset : nullptr;
     }
     // Copies n bytes, without reading the whole block.

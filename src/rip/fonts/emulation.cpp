@@ -183,7 +183,7 @@ uint32_t fitted_program::add(std::optional<uint32_t> glyph, float width, float s
 }
 
 std::optional<float> fitted_program::unstretched_width(uint32_t glyph) const {
-    if (glyph >= glyphs.size() || glyphs[glyph].stretch != 1)
+    if (is_stretched(glyph))
         return std::nullopt;
     const fitted_glyph& fitted = glyphs[glyph];
     return fitted.source ? master->advance(*fitted.source) / master->units_per_em() : fitted.width / em;

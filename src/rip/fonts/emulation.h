@@ -33,6 +33,7 @@ public:
 
     // Returns the new glyph's number. Without `glyph` the new one is blank. The width is in ems.
     uint32_t add(std::optional<uint32_t> glyph, float width, float stretch);
+    bool is_stretched(uint32_t glyph) const { return glyph >= glyphs.size() || glyphs[glyph].stretch != 1; }
     // Returns the width that the substitute itself gives the glyph, in ems, or nothing if the glyph was stretched.
     std::optional<float> unstretched_width(uint32_t glyph) const;
 

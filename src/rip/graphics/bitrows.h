@@ -1,6 +1,7 @@
 // Single bits and runs in the rows of masks. Bit 0 is the highest of the first byte.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 namespace rip {
@@ -20,5 +21,11 @@ inline void bitrow_fill(uint8_t* bits, int32_t start, int32_t end) {
 
 // Finds the next run of set bits at or after `from`. Returns false when there is none.
 bool bitrow_find_run(const uint8_t* bits, int32_t from, int32_t end, int32_t& run_start, int32_t& run_end);
+
+// Makes each of the `count` bits from `first` on a byte: `one` where it is set, else 0.
+void bitrow_unpack(const uint8_t* bits, size_t first, size_t count, uint8_t one, uint8_t* bytes);
+// The opposite, for bytes that are 0 or 255. The last byte of the bits is filled up with zeros. Returns false at the
+// first other byte.
+bool bitrow_pack(const uint8_t* bytes, size_t count, uint8_t* bits);
 
 } // namespace rip

@@ -29,6 +29,7 @@ rip_folder(graphics
     transparency.cpp
     upath.cpp
   TESTS
+    bitrows_test.cpp
     device_test.cpp
     path_test.cpp
     region_test.cpp

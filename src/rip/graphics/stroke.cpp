@@ -8,6 +8,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/walk.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/shortage.h"
 
 #include <algorithm>
 #include <cmath>
@@ -88,7 +89,7 @@ struct side {
 class stroker {
 public:
     stroker(rip_context* context, const stroke_options& o, outline_sink& out)
-        : gs(*context->gs), options(o), sink(out),
+        : ctx(context), gs(*context->gs), options(o), sink(out),
           half(o.half_width > 0 ? o.half_width : thinnest * gs_units_in_point(context->gs)) {
         set_up_matrix();
         set_up_dashes();
@@ -209,6 +210,7 @@ private:
     bool close_dashes();
     bool finish_dashes();
 
+    rip_context* const ctx;
     const gstate& gs;
     const stroke_options& options;
     outline_sink& sink;
@@ -381,6 +383,10 @@ bool stroker::add(const piece& p) {
         return true;
     }
     pieces.push_back(p);
+    // They lie outside the instance's memory, but what a source may take of that holds for them, too.
+    constexpr size_t counted_at_a_time = size_t{1} << 16;
+    if (pieces.size() % counted_at_a_time == 0 && !mem_may_take(ctx, 2 * pieces.size() * sizeof(piece)))
+        return false;
     if (!options.may_cut || dash)
         return true;
     // Maps have long lines of which a strip of the page sees little, and plotted lines can have millions of points.

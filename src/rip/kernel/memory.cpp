@@ -479,10 +479,9 @@ void* mem_alloc_aligned(rip_context* ctx, size_t alignment, size_t size) {
 
 namespace {
 
-// An instance starts by touching a few pages in each of some fifty slabs. Their faults would take most of its time, so
-// large pages hold these slabs. What follows stays mostly untouched for a while, and would only add to the process's
-// size.
-constexpr size_t dense_end = 2 * platform::large_page_size, sparse_end = 3 * platform::large_page_size;
+// An instance starts by touching a few pages in each of some fifty slabs, and goes on with the pixels of a band. The
+// faults of small pages would take most of its time, so all of its memory comes in large ones. These hold the slabs.
+constexpr size_t dense_end = 2 * platform::large_page_size;
 
 size_t tables_size(size_t range_size) {
     const size_t bytes = range_size / unit_size * (sizeof(run_tag) + sizeof(run_links));
@@ -543,9 +542,7 @@ mem_range reserve_range(size_t size) {
         return {};
     range.base = range.reserved + (-reinterpret_cast<uintptr_t>(range.reserved) & (commit_step - 1));
     range.committed = std::min(size, dense_end);
-    platform::prefer_large_pages(range.base, range.committed);
-    if (size > sparse_end)
-        platform::prefer_large_pages(range.base + sparse_end, size - sparse_end);
+    platform::prefer_large_pages(range.base, size);
     if (platform::commit_memory(range.base, range.committed) &&
         platform::commit_memory(range.base + size, tables_size(size)))
         return range;

@@ -217,7 +217,8 @@ rip_status dl_page_output_install(rip_context* ctx, const output_callbacks& call
     s.budget.limit = config.total_budget > s.band_size ? config.total_budget - s.band_size : mem_reserved(ctx) / 4;
     constexpr uint64_t least_buffer = 4096, largest_buffer = 64 << 20;
     if (config.buffer_size)
-        s.budget.largest_block = std::clamp(config.buffer_size, least_buffer, largest_buffer);
+        s.budget.largest_block = s.pictures->budget.largest_block =
+            std::clamp(config.buffer_size, least_buffer, largest_buffer);
     return dev_ask<control::page_list_install>(ctx, *list);
 }
 

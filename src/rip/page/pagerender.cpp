@@ -179,6 +179,14 @@ rip_status spend_pixels(rip_context* ctx, const page_state& page, int64_t count,
     return rip_spend(ctx, static_cast<uint64_t>(count) * price);
 }
 
+// True if all planes have 8 bits, and marks replace what they hold. Then they are filled together.
+bool replaces_bytes(const rip_context* ctx, const page_state& page) {
+    const int64_t stride = page.writers.front()->stride;
+    return !(ctx->gs->paint_flags & paint_merge) && !page.plate_mask &&
+           std::ranges::all_of(page.writers,
+                               [stride](const band_writer* w) { return w->bpp == 8 && w->stride == stride; });
+}
+
 rip_status paint_shape(rip_context* ctx, const page_state& page, region* shape, bool stroke) {
     RETURN_IF_FAILED(spend_pixels(ctx, page, region_pixel_count(*shape)));
     if (compositor* to = compositor_of(ctx, page)) {
@@ -191,6 +199,8 @@ rip_status paint_shape(rip_context* ctx, const page_state& page, region* shape, 
         to->fill(*shape);
         return to->end_mark(ctx);
     }
+    if (replaces_bytes(ctx, page))
+        return bw8_fill_region_in_all(ctx, page.writers, shape);
     return each_writer(ctx, page, ctx->gs->colour,
                        [&](band_writer* w) { return w->ops->fill_region(ctx, w, shape, shape); });
 }
@@ -921,6 +931,7 @@ rip_status page_control(rip_context* ctx, const control_request& request, dev_no
         [[fallthrough]];
     case control::cells_begin:
     case control::cells_end:
+    case control::softmask_over:
         return page.composited && page.composited->active ? page.composited->control(ctx, request) : rip_status::ok;
     case control::softmask_handled:
         return rip_status::handled;

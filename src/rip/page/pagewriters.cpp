@@ -111,7 +111,7 @@ int64_t place_rows(std::vector<plane_plan>& planes, int64_t width, int32_t rows)
 int64_t row_cost(std::vector<plane_plan> planes, int64_t width) { return place_rows(planes, width, 0); }
 
 // The rows that are painted at a time. They should stay in the processor's cache; but each strip plays the list again,
-// so a long list gets higher ones.
+// so a long list gets higher ones, as far as the memory of all threads allows.
 int64_t strip_rows(const display_list& list, int64_t row_bytes, int64_t height) {
     constexpr int64_t strip_bytes = 1 << 20, least_rows = 16, list_bytes_per_row = 64 << 10;
     constexpr int64_t group_factor = 4; // each open group has deep planes of the strip's size
@@ -126,7 +126,11 @@ int64_t strip_rows(const display_list& list, int64_t row_bytes, int64_t height) 
         const bool is_low = !reach.always && (int64_t{reach.y1} - reach.y0) * least_share < height;
         list_bytes += static_cast<int64_t>(s.records.block_bytes(block)) / (is_low ? least_share : 1);
     }
-    return std::max({bytes / row_bytes, least_rows, list_bytes / list_bytes_per_row});
+    constexpr int64_t bytes_per_row_across = 4 << 10; // So much of a list takes as long as such a row.
+    list_bytes += s.rows_across * bytes_per_row_across / (composited ? group_factor : 1);
+    constexpr int64_t most_for_long_lists = 32;
+    const int64_t most_rows = most_for_long_lists * bytes / row_bytes;
+    return std::max({bytes / row_bytes, least_rows, std::min(list_bytes / list_bytes_per_row, most_rows)});
 }
 
 bool reserve_pixels(rip_context* ctx, page_state& page, int64_t bytes) {

@@ -6,6 +6,7 @@
 #include "rip/raster/marks.h"
 #include "rip/raster/merge.h"
 #include "rip/raster/solidmarks.h"
+#include "rip/raster/spans.h"
 #include "rip/raster/writers.h"
 
 #include <type_traits>
@@ -69,6 +70,28 @@ template<class Pixel> struct separation {
 };
 
 } // namespace
+
+rip_status bw8_fill_region_in_all(rip_context* ctx, std::span<band_writer* const> planes, region* shape) {
+    const band_writer& first = *planes[0];
+    const region* inside = bw_clipped(ctx, &first, shape, shape);
+    if (!inside)
+        return rip_status::VMerror;
+    byte_planes_store store;
+    const auto fill = [&] {
+        store_region(first, *inside, [&store](int32_t, uint8_t*) -> const byte_planes_store& { return store; });
+        store.count = 0;
+    };
+    for (const band_writer* w : planes)
+        separation<uint8_t>::with_paint(ctx, w, [&](const solid_paint& paint) {
+            store.planes[store.count++] = {w->buffer - first.buffer, paint.colour};
+            if (store.count == std::size(store.planes))
+                fill();
+            return rip_status::ok;
+        });
+    if (store.count)
+        fill();
+    return rip_status::ok;
+}
 
 rip_status bw8_image_row_to_all(rip_context* ctx, std::span<band_writer* const> planes, region* clip,
                                 const image_row_place& place, const uint8_t* samples, int32_t count) {

@@ -19,7 +19,7 @@ void slanted_image::begin_rows(const image_record& image, const region& clip) {
     constexpr double most_bytes = 1 << 20; // They should stay in the processor's cache.
     source = image;
     first.row = image.row_place().first.row;
-    samples_kept = 0;
+    shown.clear();
     const device_box seen_box{static_cast<float>(clip.x0), static_cast<float>(clip.x1), static_cast<float>(clip.y0),
                               static_cast<float>(clip.y1)};
     for (most_rows = std::max(end_row - first.row, 1);; most_rows /= 2) {
@@ -34,15 +34,18 @@ void slanted_image::begin_rows(const image_record& image, const region& clip) {
     const size_t count = static_cast<size_t>(most_rows) * static_cast<size_t>(columns);
     // Pixels are copied as whole words, where that is faster.
     samples.resize(std::max(samples.size(), count * pixel_bytes + sizeof(uint64_t)));
-    shown.assign(count, 0);
 }
 
 void slanted_image::keep(const image_record& image, const region& clip) {
     if (is_empty())
         begin_rows(image, clip);
     const int32_t row = place_of(image), start = image.origin.column;
-    rows = row + 1;
     const int32_t from = std::max(first.column, start), end = std::min(first.column + columns, start + image.width);
+    if (shown.empty() && (row > rows || end - from < columns)) {
+        shown.assign(static_cast<size_t>(most_rows) * static_cast<size_t>(columns), 0);
+        std::fill_n(shown.begin(), int64_t{rows} * columns, uint8_t{1});
+    }
+    rows = row + 1;
     if (from >= end)
         return;
     const size_t at =
@@ -50,8 +53,8 @@ void slanted_image::keep(const image_record& image, const region& clip) {
     const auto count = static_cast<size_t>(end - from);
     std::memcpy(samples.data() + at * pixel_bytes, image.row_data + static_cast<size_t>(from - start) * pixel_bytes,
                 count * pixel_bytes);
-    std::memset(shown.data() + at, 1, count);
-    samples_kept += end - from;
+    if (!shown.empty())
+        std::memset(shown.data() + at, 1, count);
 }
 
 namespace {

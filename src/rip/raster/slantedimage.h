@@ -40,7 +40,7 @@ public:
 
 private:
     int32_t place_of(const image_record& image) const { return image.row_place().first.row - first.row; }
-    bool has_holes() const { return samples_kept != int64_t{rows} * columns; }
+    bool has_holes() const { return !shown.empty(); }
     void begin_rows(const image_record& image, const region& clip);
     void take_row(const image_row_outline& outline, int32_t y, const region& clip);
     bool find_run(int32_t& from, int32_t& end) const;
@@ -51,9 +51,9 @@ private:
 
     sample_position first; // of the kept rows, in the whole image
     int32_t rows = 0, most_rows = 0, columns = 0;
-    int64_t samples_kept = 0;
     size_t pixel_bytes = 0;
-    std::vector<uint8_t> samples, shown; // `shown` has a byte for each sample, which is 1 where the sample has come.
+    // `shown` has a byte for each sample, which is 1 where the sample has come. It is empty as long as all have.
+    std::vector<uint8_t> samples, shown;
 
     // The pixels of a device row from `left` on, and which of them are shown, if not all are.
     int32_t left = 0, width = 0;

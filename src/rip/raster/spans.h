@@ -67,6 +67,36 @@ inline void store_span(uint8_t* row, int64_t bit, int64_t bits, const byte_store
     }
 }
 
+// The same for several planes of a band, which lie at these distances from the first one. To find out how long each of
+// its short spans is takes longer than to write it, and is done once for all planes.
+struct byte_planes_store {
+    struct {
+        ptrdiff_t distance;
+        uint64_t colour;
+    } planes[4];
+    size_t count = 0;
+};
+
+inline void store_span(uint8_t* row, int64_t bit, int64_t bits, const byte_planes_store& store) {
+    const int64_t count = bits >> 3;
+    const auto each = [at = row + (bit >> 3), &store](auto&& put) {
+        for (size_t i = 0; i < store.count; ++i)
+            put(at + store.planes[i].distance, store.planes[i].colour);
+    };
+    if (count >= 8) {
+        each([bits](uint8_t* at, uint64_t colour) { store_span(at, 0, bits, byte_store{colour}); });
+    } else if (count >= 4) {
+        each([count](uint8_t* at, uint64_t colour) {
+            std::memcpy(at, &colour, 4);
+            std::memcpy(at + count - 4, &colour, 4);
+        });
+    } else if (count > 0) {
+        each([count](uint8_t* at, uint64_t colour) {
+            at[0] = at[count / 2] = at[count - 1] = static_cast<uint8_t>(colour);
+        });
+    }
+}
+
 // Only the bits of `planes` change.
 struct masked_store {
     uint64_t colour, planes;
@@ -100,7 +130,7 @@ template<class Row> inline void store_region(const band_writer& w, const region&
             continue;
         uint8_t* line = w.row(r.rows[i + 1].y - 1);
         for (int32_t y = r.rows[i + 1].y - 1; y >= r.rows[i].y; --y, line += w.stride) {
-            const auto store = store_of_row(y, line);
+            const auto& store = store_of_row(y, line);
             for (size_t k = 0; k < xs.size(); k += 2)
                 store_span(line, (int64_t{xs[k]} + w.x_bias) << w.log2_bpp, (int64_t{xs[k + 1]} - xs[k]) << w.log2_bpp,
                            store);

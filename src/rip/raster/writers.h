@@ -17,6 +17,8 @@ rip_status bw64_open(rip_context* ctx, band_writer* writer);
 // Sets up a writer whose pixels of `bpp` bits each hold the level of one colorant.
 rip_status bw_open_separation(band_writer* writer, const bw_ops& ops, int bpp);
 
+// Fills a shape in several planes of 8 bits, which belong to one band. What they hold there is replaced.
+rip_status bw8_fill_region_in_all(rip_context* ctx, std::span<band_writer* const> planes, region* shape);
 // Paints the same row of an image into several planes of 8 bits, which belong to one band and store light alike.
 rip_status bw8_image_row_to_all(rip_context* ctx, std::span<band_writer* const> planes, region* clip,
                                 const image_row_place& place, const uint8_t* samples, int32_t count);

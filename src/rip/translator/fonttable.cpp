@@ -153,7 +153,7 @@ bool is_resident(const xlat_job& job, const xlat_glyph_source& source) {
     const bool has_own_set = source.font_name == "Symbol" || source.font_name == "ZapfDingbats";
     const std::string_view name = name_of(job.ctx, source);
     return !source.record->cdevproc && (font_is_base35(source.font_name) || !options.embed_all_fonts) &&
-           source.number != 0 && (!fitted || fitted->unstretched_width(source.number)) &&
+           source.number != 0 && (!fitted || !fitted->is_stretched(source.number)) &&
            !font_glyph_is_renamed(job.ctx, *source.record, source.selector, source.number) &&
            (has_own_set ? is_harmless_glyph_name(name) && name.find('.') == name.npos
                         : standard > first_glyph_name && standard < glyph_name_count);

@@ -1071,6 +1071,13 @@ void compositor::keep_mask(layer& group, int32_t id) {
     place = std::move(made);
 }
 
+void compositor::drop_mask(int32_t id) {
+    if (const auto found = masks.find(id); found != masks.end()) {
+        mask_bytes -= found->second->values.size() * sizeof(uint16_t);
+        masks.erase(found);
+    }
+}
+
 // The image's mask is a luminosity group, and stands in for the mask that is in force.
 rip_status compositor::masked_image(rip_context* ctx, tr_image_step step) {
     constexpr int32_t id = -1; // no job's mask has it
@@ -1113,6 +1120,9 @@ rip_status compositor::control(rip_context* ctx, const control_request& request)
     case control::cells_end:
         end_cells(*request.as<control::cells_end>());
         return end_mark(ctx);
+    case control::softmask_over:
+        drop_mask(*request.as<control::softmask_over>());
+        break;
     case control::softmask_transfer:
         std::ranges::copy(*request.as<control::softmask_transfer>(), top()->transfer);
         top()->has_transfer = true;

@@ -2,7 +2,8 @@
 // into its own planes when the band's marks are complete. Pages without transparency have no compositor.
 //
 // Each open group has planes of its own, no larger than its clip. When the group ends, it is painted into the group
-// around it. Soft masks are groups whose result is kept until the band is done.
+// around it. Soft masks are groups whose result is kept until the last mark
+// that is seen through them, or until the band is done.
 #pragma once
 
 #include "rip/graphics/control.h"
@@ -152,6 +153,7 @@ private:
     void end_cells(const tr_repeated_cells& cells);
     rip_status masked_image(rip_context* ctx, tr_image_step step);
     void keep_mask(layer& group, int32_t id);
+    void drop_mask(int32_t id);
     rip_status merge(rip_context* ctx, layer& group, bool is_stroke);
     struct conversion;
     static void lighten(const channels& to, size_t count, conversion& room);

@@ -84,11 +84,11 @@ public:
     // Clones of it may be there, too, and on other pages.
     CPDFReference mapAnnotation(uint32_t pageIndex, IAnnotation& annotation);
 
-    uint32_t getPageCount() const { return uint32_t(m_domPages.size()); }
+    uint32_t getPageCount() const { return m_pageCount; }
     // Returns the pages that come from other files than the first document.
     std::vector<CPDFReference> getForeignPages() const;
-    // Returns a page without content that stands for the output page; its annotation manager has the page's
-    // annotations. They are read at the first request, so ask after endDocument, when links can reach every page.
+    // Makes a page without content that stands for the output page; its annotation manager has the page's annotations.
+    // They are read now, so ask after endDocument, when links can reach every page.
     shared_ptr<DIZ::IDOMFixedPage> getDOMPage(uint32_t index);
 
 private:
@@ -179,7 +179,7 @@ private:
     shared_ptr<Storage> m_storage;
     std::unique_ptr<CObjectPacker> m_objects;
 
-    std::vector<shared_ptr<DIZ::IDOMFixedPage>> m_domPages;
+    uint32_t m_pageCount = 0;
     shared_ptr<IPageLabels> m_pageLabels;   // This is null until a page has a label.
     int64_t m_sourceOfLabel = 0;            // This is the source of the page that has the last label.
     std::vector<shared_ptr<IForm>> m_forms; // These are the forms of the documents so far.

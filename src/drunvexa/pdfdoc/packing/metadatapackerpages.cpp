@@ -60,12 +60,13 @@ void writeBoxes(const PageRecord& record) {
     page.put("Rotate", IPDFInteger::create(record.rotate));
 }
 
-shared_ptr<IDOMFixedPage> createDOMPage(IEDLClassFactory* factory, const CPageBoxes& boxes) {
+shared_ptr<IDOMFixedPage> createDOMPage(IEDLClassFactory* factory, const PageRecord& record) {
     const auto page = createInstance<IDOMFixedPage>(factory, classid::CDOMFixedPage);
-    page->setWidth(std::max(boxes.mediaBox.width, 0.0) * pointsToPageUnits);
-    page->setHeight(std::max(boxes.mediaBox.height, 0.0) * pointsToPageUnits);
-    if (boxes.rotate != 0)
-        page->setProperty(nodekey::rotate, PValue(boxes.rotate));
+    const double unit = double(record.userUnit) * pointsToPageUnits;
+    page->setWidth(std::max(record.mediaBox.width, 0.0) * unit);
+    page->setHeight(std::max(record.mediaBox.height, 0.0) * unit);
+    if (record.rotate != 0)
+        page->setProperty(nodekey::rotate, PValue(record.rotate));
     return page;
 }
 
@@ -157,17 +158,21 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
     const auto [number, generation] = record.reference->getValue();
     if (page.domId && !m_storage->findPageByDOMId(page.domId))
         catalog.bindReference(page.domId, number, generation);
-    m_domPages.push_back(createDOMPage(m_factory, page.boxes));
-    m_domPages.back()->setPDFReference(record.reference, catalog.registerReference(number, generation));
+    ++m_pageCount;
 }
 
 shared_ptr<IDOMFixedPage> CMetadataPacker::getDOMPage(uint32_t index) {
     if (index >= getPageCount())
         throwError(errBadArguments);
+    const PageRecord& record = *m_storage->findPage(m_storage->getPageList()[index]);
+    const shared_ptr<IDOMCatalog>& catalog = m_storage->getDOMCatalog();
+    const auto [number, generation] = record.reference->getValue();
+    shared_ptr<IDOMFixedPage> page = createDOMPage(m_factory, record);
+    page->setPDFReference(record.reference, catalog->registerReference(number, generation));
     CDOMMetadataHelper helper;
-    helper.init(m_factory, m_storage, m_storage->getDOMCatalog());
-    helper.addDOMPageAnnotations(m_domPages[index]);
-    return m_domPages[index];
+    helper.init(m_factory, m_storage, catalog);
+    helper.addDOMPageAnnotations(page);
+    return page;
 }
 
 std::vector<CPDFReference> CMetadataPacker::getForeignPages() const {
