@@ -357,7 +357,11 @@ CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     const ps_owner outline = m_space.makePath(byEngine ? geometry : *area, false);
     if (!outline)
         co_return;
-    area = nullptr; // It can be a hundred megabytes.
+    area = nullptr;  // It can be a hundred megabytes.
+    if (!byEngine) { // A short page can have a long line stroked thousands of times.
+        constexpr uint64_t perOutlinePoint = 300;
+        co_await engine(rip_spend(m_ctx, outline->count * perOutlinePoint));
+    }
     if (hardens) {
         setStrokeParameters(m_ctx, path);
         co_await fillHardShape(path, brush, outline, byEngine ? fill_rule::stroke : fill_rule::nonzero);

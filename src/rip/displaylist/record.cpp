@@ -58,7 +58,7 @@ Record* put(dl_store& s, dl_record kind, size_t more, rip_status* error, dl_posi
     // hatched areas has a quarter of that. The page's own list goes to a file when it is long, and three million
     // strokes make half a gigabyte of it.
     using platform::work_budget;
-    constexpr uint64_t per_page_byte = 50;
+    constexpr uint64_t per_page_byte = 20;
     const bool has_cells = s.budget.whole == &s.ctx->lists->with_cells;
     *error = s.is_page ? rip_spend(s.ctx, size * per_page_byte)
                        : rip_spend_on_kept(s.ctx, size * work_budget::per_kept_byte * (has_cells ? 8 : 1));
