@@ -76,7 +76,7 @@ protected:
         for (size_t i = 0; i < objects.size(); ++i)
             names += std::string("/") + char('A' + i) + " " + std::to_string(6 + i) + " 0 R ";
         std::string resources;
-        for (const char* category : {"XObject", "Pattern", "ExtGState", "Font"})
+        for (const char* category : {"XObject", "Pattern", "Shading", "ExtGState", "Font"})
             resources += std::string("/") + category + " << " + names + ">> ";
         Objects all = {
             "<< /Type /Catalog /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 80 10] >>",
@@ -2550,6 +2550,28 @@ TEST_F(PdfPages, glyphsWithinFormsWithinGlyphsEnd) {
     Objects page = onePage("/A Do", {objects[0]});
     page.insert(page.end(), objects.begin() + 1, objects.end());
     expectTooMuchWork(page, "");
+}
+
+// A gradient is read for each mark, and a mesh is gone through in each band, whether it shows or not.
+TEST_F(PdfPages, shadingsThatRepeatWithoutEndAreTooMuch) {
+    std::string marks, patches;
+    for (int i = 0; i < 2000; ++i)
+        marks += "/A sh ";
+    for (int i = 0; i < 1000; ++i) // Each covers the left half of the page.
+        patches += "00 0000 0055 00AA 00FF 2AFF 55FF 7FFF 7FAA 7F55 7F00 5500 2A00 00000000";
+    const Objects meshes{stream("/Filter /ASCIIHexDecode /ShadingType 6 /ColorSpace /DeviceGray /BitsPerCoordinate 8 "
+                                "/BitsPerComponent 8 /BitsPerFlag 8 /Decode [0 80 0 10 0 1]",
+                                patches)};
+    // Each function has the next one twice. The page model refuses such a tree, but reads much of it before.
+    Objects gradients{"<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 80 0] /Function 7 0 R >>"};
+    for (int next = 8; next < 24; ++next) {
+        const std::string part = std::to_string(next) + " 0 R ";
+        gradients.push_back("<< /FunctionType 3 /Domain [0 1] /Bounds [.5] /Encode [0 1 0 1] /Functions [" + part +
+                            part + "] >>");
+    }
+    gradients.push_back("<< /FunctionType 2 /Domain [0 1] /N 1 >>");
+    expectTooMuchWork(onePage(marks, meshes), "meshes");
+    expectTooMuchWork(onePage(marks, gradients), "gradients");
 }
 
 // Each shows the next one twice in each of its cells.
