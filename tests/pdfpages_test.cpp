@@ -2976,12 +2976,12 @@ TEST_F(PdfPages, aLargeMaskTakesNoMoreWorkThanItsMarks) {
                               "BT /F 2 Tf 60 4 Td (a) Tj ET ";
     const auto draw = [&](const std::string& content) {
         const Objects page =
-            onePage(content,
-                    {"<< /SMask << /S /Alpha /G 7 0 R >> >>", group("/C gs /Pattern cs /D scn" + cells(0, 8)),
-                     maskOf(12), "<< /PatternType 2 " + fade, group("0 1 0 rg 50 3 .3 .4 re f 52 6 1 1 re f"),
-                     helvetica, group("/Pattern cs /D scn" + cells(0, 8), "/CS /DeviceGray"), "<< /ca 0 >>", maskOf(15),
-                     stream("/Subtype /Form /BBox [0 0 30 10] /Group << /S /Transparency /CS /DeviceGray >>",
-                            "1 g" + cells(0, 8))});
+            onePage(content, {"<< /SMask << /S /Alpha /G 7 0 R >> >>", group("/C gs /Pattern cs /D scn" + cells(0, 8)),
+                              maskOf(12), "<< /PatternType 2 " + fade,
+                              group("0 1 0 rg 2 1 .3 .4 re f 52 6 1 1 re f 77 9 1 1 re f"), helvetica,
+                              group("/Pattern cs /D scn" + cells(0, 8), "/CS /DeviceGray"), "<< /ca 0 >>", maskOf(15),
+                              stream("/Subtype /Form /BBox [0 0 30 10] /Group << /S /Transparency /CS /DeviceGray >>",
+                                     "1 g" + cells(0, 8))});
         return render(*open(PdfText(page).withTable())->getPage(0), 8);
     };
     EXPECT_TRUE(draw("/A gs " + marks) == draw("/A gs " + marks + "/H gs" + cells(0, 8)));
@@ -2989,9 +2989,9 @@ TEST_F(PdfPages, aLargeMaskTakesNoMoreWorkThanItsMarks) {
     EXPECT_TRUE(draw("/I gs" + cells(6)) == draw("")) << "a mark beside its mask";
 
     std::string few, all;
-    for (int i = 0; i < 600; ++i) {
-        const std::string mask = " q 1 0 0 1 0 " + std::to_string(i / 10000.0) + " cm /A gs";
-        few += mask + " 11 4 1 1 re f Q";
+    for (int i = 0; i < 1500; ++i) {
+        const std::string mask = " q 1 0 0 1 " + std::to_string(i / 250.0) + " 0 cm /A gs";
+        few += mask + " /E Do Q";
         all += mask + cells(0, 8) + "Q";
     }
     const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000");
