@@ -2989,6 +2989,38 @@ TEST_F(PdfPages, softMasksOfColoursAreTheSameInAnySpace) {
     }
 }
 
+// Only those parts of a mask are drawn through which marks are seen. A clear mark over the whole page needs all of it,
+// and changes nothing else.
+TEST_F(PdfPages, aLargeMaskTakesNoMoreWorkThanItsMarks) {
+    const std::string fade =
+        "/Shading << /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 80 0] /Function " + ramp(".3", "1") + " >> >>";
+    const std::string marks = "1 0 0 rg 11.3 4 .9 1 re f 0 0 1 RG .1 w 33 1 m 34.7 9 l S /E Do 0 g 79.5 -3 9 9 re f "
+                              "BT /F 2 Tf 60 4 Td (a) Tj ET ";
+    const auto draw = [&](const std::string& content) {
+        const Objects page =
+            onePage(content, {"<< /SMask << /S /Alpha /G 7 0 R >> >>", group("/C gs /Pattern cs /D scn" + cells(0, 8)),
+                              maskOf(12), "<< /PatternType 2 " + fade,
+                              group("0 1 0 rg 2 1 .3 .4 re f 52 6 1 1 re f 77 9 1 1 re f"), helvetica,
+                              group("/Pattern cs /D scn" + cells(0, 8), "/CS /DeviceGray"), "<< /ca 0 >>", maskOf(15),
+                              stream("/Subtype /Form /BBox [0 0 30 10] /Group << /S /Transparency /CS /DeviceGray >>",
+                                     "1 g" + cells(0, 8))});
+        return render(*open(PdfText(page).withTable())->getPage(0), 8);
+    };
+    EXPECT_TRUE(draw("/A gs " + marks) == draw("/A gs " + marks + "/H gs" + cells(0, 8)));
+    EXPECT_FALSE(draw("/A gs " + marks) == draw(marks));
+    EXPECT_TRUE(draw("/I gs" + cells(6)) == draw("")) << "a mark beside its mask";
+
+    std::string few, all;
+    for (int i = 0; i < 1500; ++i) {
+        const std::string mask = " q 1 0 0 1 " + std::to_string(i / 250.0) + " 0 cm /A gs";
+        few += mask + " /E Do Q";
+        all += mask + cells(0, 8) + "Q";
+    }
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000");
+    EXPECT_NO_THROW(draw(few));
+    EXPECT_EQ(errorOf([&] { draw(all); }), errTooMuchWork);
+}
+
 // A gray that was off by one level would get a hue here.
 TEST_F(PdfPages, saturationLeavesGraysAlone) {
     const std::vector<uint8_t> pixels =
