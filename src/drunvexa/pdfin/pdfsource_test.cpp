@@ -96,11 +96,11 @@ TEST_F(PDFSource, anEngineReadsOneFileAfterAnother) {
                                             {4, stream("/F Do")},
                                             {5, stream(form, "/Type /XObject /Subtype /Form /BBox [0 0 72 144]")}})));
     };
-    const CPDFInputJob* first = nullptr;
+    shared_ptr<CPDFInputJob> first; // It stays alive, or another job could get its address.
     for (const int width : {10, 20, 30}) {
         const shared_ptr<CPDFInputJob> job = beginWithForm("0 0 " + std::to_string(width) + " 5 re f");
-        first = first ? first : job.get();
-        EXPECT_EQ(job.get(), first);
+        first = first ? first : job;
+        EXPECT_EQ(job, first);
         CEDLVector<shared_ptr<IDOMNode>> paths;
         job->getPage(0)->findNodesOfType(eNodePath, paths, true);
         ASSERT_EQ(paths.size(), 1u);
