@@ -107,7 +107,7 @@ private:
     }
 
     mutable CEDLCriticalSection m_lock;
-    std::deque<Entry> m_entries; // in order of creation
+    std::deque<Entry> m_entries;                       // in order of creation
     std::unordered_map<std::string_view, DOMid> m_ids; // The URIs are those of the entries.
     std::unordered_map<DOMid, Entry*> m_byID;
 };
