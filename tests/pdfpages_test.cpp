@@ -2137,6 +2137,7 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
     const std::string corners = "00000000 00FF0000 0000FF00 ";
     const std::string startOfPhotograph =
         "FFD8FFDB004300" + std::string(128, '1') + "FFC0000B080040000801011100FFDA0008010100003F0028A2BF>";
+    const std::string endless = deflated(std::string(1 << 20, 0), 100);
     // What comes out behind a damaged bit, in short. It covers the page.
     const std::string jumble = then + " 7.08cc TD (su) 1 0 0.00u0 TD (ns) 5 y A0000 T6 0 g" + cells(0, 8);
     // Twelve functions, each of which names the next one twelve times.
@@ -2297,6 +2298,17 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          "q" + overPage + "/A Do Q",
          {stream("/Subtype /Image /Width 1 /Height 1 /Filter /FlateDecode " + gray,
                  flate(std::string(9, 0)).substr(0, 12))},
+         "KKKKKKKK",
+         "Compressed data is damaged"},
+        {"one whose data go on without end",
+         "q" + overPage + "/A Do Q",
+         {stream("/Subtype /Image /Width 1 /Height 1 /Filter /FlateDecode " + gray, endless)},
+         "KKKKKKKK",
+         "Compressed data is damaged"},
+        {"one in two filters whose data go on without end",
+         "q" + overPage + "/A Do Q",
+         {stream("/Subtype /Image /Width 1 /Height 1 /Filter [/FlateDecode /FlateDecode] " + gray,
+                 deflated(endless, 1))},
          "KKKKKKKK",
          "Compressed data is damaged"},
         {"an image whose compressed palette goes on until it breaks off",
