@@ -125,9 +125,10 @@ void keep_heap_memory() {
     }
     std::free(block);
     // The heap begins in the middle of a large page, of which it only gets small ones, each at the price of a fault.
-    // This block fills that part, and is never touched.
+    // This block fills that part, and is never touched. Unless something knows it, the compiler may leave it out.
+    [[maybe_unused]] static void* volatile filler;
     if (const size_t rest = -inside % large_page_size; block && inside < end && rest)
-        static_cast<void>(std::malloc(rest));
+        filler = std::malloc(rest);
 }
 
 void prefer_large_heap_pages() {
