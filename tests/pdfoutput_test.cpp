@@ -24,6 +24,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <functional>
+#include <malloc.h>
 #include <thread>
 #include <unistd.h>
 
@@ -1152,6 +1153,24 @@ TEST_F(PDFOutput, pageMadeWithoutASizeIsASheetOfA4) {
         EXPECT_NEAR(page->getWidth(), 210 / 25.4 * 96, 0.7) << format;
         EXPECT_NEAR(page->getHeight(), 297 / 25.4 * 96, 0.7) << format;
     }
+}
+
+// Mailings have pages by the hundred thousand.
+TEST_F(PDFOutput, aWrittenPageNeedsLittleMemoryUntilTheEnd) {
+    constexpr size_t count = 1000;
+    const shared_ptr<IDocumentAssembly> assembly = IDocumentAssembly::create(root);
+    const shared_ptr<IOutputWriter> writer =
+        output->openWriter(assembly, root->getTempStore()->createTempObject()->createWriter());
+    writer->beginDocument(IDocument::create(root));
+    const auto writePages = [&] {
+        for (size_t i = 0; i < count; ++i)
+            writer->writePage(IPage::create(root));
+        return mallinfo2().uordblks;
+    };
+    const size_t before = writePages();
+    EXPECT_LT((writePages() - before) / count, 1500u);
+    writer->endDocument();
+    writer->finish();
 }
 
 TEST_F(PDFOutput, documentWithoutPagesIsAFile) {

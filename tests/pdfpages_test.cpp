@@ -76,7 +76,7 @@ protected:
         for (size_t i = 0; i < objects.size(); ++i)
             names += std::string("/") + char('A' + i) + " " + std::to_string(6 + i) + " 0 R ";
         std::string resources;
-        for (const char* category : {"XObject", "Pattern", "ExtGState", "Font"})
+        for (const char* category : {"XObject", "Pattern", "Shading", "ExtGState", "Font"})
             resources += std::string("/") + category + " << " + names + ">> ";
         Objects all = {
             "<< /Type /Catalog /Pages 2 0 R >>", "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 80 10] >>",
@@ -2137,6 +2137,7 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
     const std::string corners = "00000000 00FF0000 0000FF00 ";
     const std::string startOfPhotograph =
         "FFD8FFDB004300" + std::string(128, '1') + "FFC0000B080040000801011100FFDA0008010100003F0028A2BF>";
+    const std::string endless = deflated(std::string(1 << 20, 0), 100);
     // What comes out behind a damaged bit, in short. It covers the page.
     const std::string jumble = then + " 7.08cc TD (su) 1 0 0.00u0 TD (ns) 5 y A0000 T6 0 g" + cells(0, 8);
     // Twelve functions, each of which names the next one twelve times.
@@ -2160,6 +2161,14 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {stream("/FunctionType 4 /Domain [0 1] /Range [0 1 0 1 0 1]", "{ nonsense }"), form(then)},
          ".......R",
          "Colours or patterns are damaged; what is painted in them was left out"},
+        {"an ink of a form whose function breaks off, where the page has a space of that name",
+         "/A Do",
+         {stream("/Subtype /Form /BBox [0 0 80 10] "
+                 "/Resources << /ColorSpace << /Index [/Separation /A /DeviceRGB 7 0 R] >> >>",
+                 "/Index cs 0 sc" + cells(0) + then),
+          stream("/FunctionType 4 /Domain [0 1] /Range [0 1 0 1 0 1]", "{ 1")},
+         "K......R",
+         "1 colour or pattern is damaged"},
         {"a colour without all of its inks",
          "1 0 0 rg 0.1 0 0.7 k" + cells(0),
          {},
@@ -2289,6 +2298,17 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          "q" + overPage + "/A Do Q",
          {stream("/Subtype /Image /Width 1 /Height 1 /Filter /FlateDecode " + gray,
                  flate(std::string(9, 0)).substr(0, 12))},
+         "KKKKKKKK",
+         "Compressed data is damaged"},
+        {"one whose data go on without end",
+         "q" + overPage + "/A Do Q",
+         {stream("/Subtype /Image /Width 1 /Height 1 /Filter /FlateDecode " + gray, endless)},
+         "KKKKKKKK",
+         "Compressed data is damaged"},
+        {"one in two filters whose data go on without end",
+         "q" + overPage + "/A Do Q",
+         {stream("/Subtype /Image /Width 1 /Height 1 /Filter [/FlateDecode /FlateDecode] " + gray,
+                 deflated(endless, 1))},
          "KKKKKKKK",
          "Compressed data is damaged"},
         {"an image whose compressed palette goes on until it breaks off",
@@ -2542,6 +2562,28 @@ TEST_F(PdfPages, glyphsWithinFormsWithinGlyphsEnd) {
     Objects page = onePage("/A Do", {objects[0]});
     page.insert(page.end(), objects.begin() + 1, objects.end());
     expectTooMuchWork(page, "");
+}
+
+// A gradient is read for each mark, and a mesh is gone through in each band, whether it shows or not.
+TEST_F(PdfPages, shadingsThatRepeatWithoutEndAreTooMuch) {
+    std::string marks, patches;
+    for (int i = 0; i < 2000; ++i)
+        marks += "/A sh ";
+    for (int i = 0; i < 1000; ++i) // Each covers the left half of the page.
+        patches += "00 0000 0055 00AA 00FF 2AFF 55FF 7FFF 7FAA 7F55 7F00 5500 2A00 00000000";
+    const Objects meshes{stream("/Filter /ASCIIHexDecode /ShadingType 6 /ColorSpace /DeviceGray /BitsPerCoordinate 8 "
+                                "/BitsPerComponent 8 /BitsPerFlag 8 /Decode [0 80 0 10 0 1]",
+                                patches)};
+    // Each function has the next one twice. The page model refuses such a tree, but reads much of it before.
+    Objects gradients{"<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 80 0] /Function 7 0 R >>"};
+    for (int next = 8; next < 24; ++next) {
+        const std::string part = std::to_string(next) + " 0 R ";
+        gradients.push_back("<< /FunctionType 3 /Domain [0 1] /Bounds [.5] /Encode [0 1 0 1] /Functions [" + part +
+                            part + "] >>");
+    }
+    gradients.push_back("<< /FunctionType 2 /Domain [0 1] /N 1 >>");
+    expectTooMuchWork(onePage(marks, meshes), "meshes");
+    expectTooMuchWork(onePage(marks, gradients), "gradients");
 }
 
 // Each shows the next one twice in each of its cells.
@@ -2957,6 +2999,38 @@ TEST_F(PdfPages, softMasksOfColoursAreTheSameInAnySpace) {
         EXPECT_NEAR(pixels[height / 2 * width + 180], pixels[height / 2 * width + 220], 1)
             << blendSpace << ", gradient";
     }
+}
+
+// Only those parts of a mask are drawn through which marks are seen. A clear mark over the whole page needs all of it,
+// and changes nothing else.
+TEST_F(PdfPages, aLargeMaskTakesNoMoreWorkThanItsMarks) {
+    const std::string fade =
+        "/Shading << /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 80 0] /Function " + ramp(".3", "1") + " >> >>";
+    const std::string marks = "1 0 0 rg 11.3 4 .9 1 re f 0 0 1 RG .1 w 33 1 m 34.7 9 l S /E Do 0 g 79.5 -3 9 9 re f "
+                              "BT /F 2 Tf 60 4 Td (a) Tj ET ";
+    const auto draw = [&](const std::string& content) {
+        const Objects page =
+            onePage(content, {"<< /SMask << /S /Alpha /G 7 0 R >> >>", group("/C gs /Pattern cs /D scn" + cells(0, 8)),
+                              maskOf(12), "<< /PatternType 2 " + fade,
+                              group("0 1 0 rg 2 1 .3 .4 re f 52 6 1 1 re f 77 9 1 1 re f"), helvetica,
+                              group("/Pattern cs /D scn" + cells(0, 8), "/CS /DeviceGray"), "<< /ca 0 >>", maskOf(15),
+                              stream("/Subtype /Form /BBox [0 0 30 10] /Group << /S /Transparency /CS /DeviceGray >>",
+                                     "1 g" + cells(0, 8))});
+        return render(*open(PdfText(page).withTable())->getPage(0), 8);
+    };
+    EXPECT_TRUE(draw("/A gs " + marks) == draw("/A gs " + marks + "/H gs" + cells(0, 8)));
+    EXPECT_FALSE(draw("/A gs " + marks) == draw(marks));
+    EXPECT_TRUE(draw("/I gs" + cells(6)) == draw("")) << "a mark beside its mask";
+
+    std::string few, all;
+    for (int i = 0; i < 1500; ++i) {
+        const std::string mask = " q 1 0 0 1 " + std::to_string(i / 250.0) + " 0 cm /A gs";
+        few += mask + " /E Do Q";
+        all += mask + cells(0, 8) + "Q";
+    }
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000");
+    EXPECT_NO_THROW(draw(few));
+    EXPECT_EQ(errorOf([&] { draw(all); }), errTooMuchWork);
 }
 
 // A gray that was off by one level would get a hue here.

@@ -80,7 +80,10 @@ shared_ptr<IEDLTempStoreObject> CDecompressionJob::decodeStream(const shared_ptr
     const auto result = copyFileToStream(*m_engine.getSession(), m_context, file, bytesNeeded + restRead);
     // Whoever misses rows tells of them.
     const bool isWhole = uint64_t(rip::ps_file_tell(rip::ps_as_file(file))) >= bytesNeeded;
-    if (rip::filter_meets_damage_in_rest(m_context, rip::ps_as_file(file), restChecked) && isWhole)
+    // No writer adds more than the rest that is checked: zeros of lost sectors may unpack to so much.
+    const bool isDamaged = rip::filter_meets_damage_in_rest(m_context, rip::ps_as_file(file), restChecked) ||
+                           rip::ps_file_fill(m_context, rip::ps_as_file(file)) == rip::file_step::ready;
+    if (isDamaged && isWhole)
         reportLoss({rip::loss_of_data.one, rip::loss_of_data.many});
     m_engine.getFiles().removeAllFiles();
     return result;

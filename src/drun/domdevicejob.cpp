@@ -23,8 +23,6 @@ shared_ptr<CDOMDeviceJob> CDOMDeviceJob::beginDOMDeviceJob(const shared_ptr<ISes
     const shared_ptr<CDOMDeviceJob> job(new CRCObjectSingle<CDOMDeviceJob>(session));
     job->m_engine.setProgressMonitor(monitor);
     job->m_engine.startDrun({.hostRecord = job->m_hostRecord.get()});
-    if (failed(DrunVexa::registerDOMDevices(job->m_engine.getContext())))
-        throwError(errUndefined);
     job->m_engine.runPostScript("<</OutputDevice(domdv)>> setpagedevice\n");
     return job;
 }

@@ -156,9 +156,19 @@ void CDrunInstance::startDrun(const CDrunStart& start) {
         throwError(errUndefined);
     m_messages.clear();
     m_interrupted = false;
-    if (m_started)
-        rip::rip_instance_reboot(m_context);
     m_start = start;
+    m_context->dom = start.pageContext;
+    m_context->capture = start.hostRecord;
+    if (m_started) {
+        m_context->work = platform::work_budget();
+        rip::mem_end_source(m_context);
+    } else {
+        startInterpreter();
+    }
+    m_running = true;
+}
+
+void CDrunInstance::startInterpreter() {
     m_devices = {rip::rom_device("%lib%"),
                  layOver(m_start.fontDirectory, "%font%"),
                  layOver(m_start.resourceDirectory, "%resource%"),
@@ -169,19 +179,16 @@ void CDrunInstance::startDrun(const CDrunStart& start) {
                  m_fontFiles.getDevice("%tscfont%"),
                  {.name = "%ram%", .mount = rip::ram_mount},
                  {}};
-    if (!start.fontDirectory.empty() || !start.resourceDirectory.empty())
+    if (!m_start.fontDirectory.empty() || !m_start.resourceDirectory.empty())
         m_devices.insert(m_devices.end() - 1, getHostFontDevice());
-    m_running = true;
     m_started = true;
-    m_context->dom = start.pageContext;
-    m_context->capture = start.hostRecord;
     const bool starts = withMemory([&] { return rip::rip_start(m_context, m_devices.data()) == 0; });
-    if (!starts || failed(registerDOMOperators(m_context))) {
-        m_running = false;
+    if (!starts || failed(registerDOMOperators(m_context)))
         throwExplained(errOutOfMemory, "DIZ::CDrunInstance::startDrun",
                        starts ? "Could not initialise DIZ operators!" : "Could not start drun!");
-    }
     runPostScript("");
+    if (m_start.hostRecord && failed(DrunVexa::registerDOMDevices(m_context)))
+        throwError(errUndefined);
 }
 
 void CDrunInstance::endJob() {
@@ -190,8 +197,6 @@ void CDrunInstance::endJob() {
     m_lastEngineError = 0;
     endInput();
     releaseFonts(m_context);
-    if (m_start.hostRecord)
-        DrunVexa::unregisterDOMDevices(m_context);
     m_context->dom = nullptr;
     m_files.removeAllFiles();
     m_running = false;

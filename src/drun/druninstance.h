@@ -30,6 +30,10 @@ struct CDrunStart {
 //
 // idle -> running   startDrun
 // running -> idle   endJob
+//
+// The interpreter starts with the first job only, and takes back at the end of each what it has done. So all jobs of an
+// instance have the same start-up file and folders. None of them may run programs that come with documents, which can
+// change the interpreter for good.
 class CDrunInstance {
 public:
     explicit CDrunInstance(const shared_ptr<ISession>& session);
@@ -66,6 +70,7 @@ public:
     const shared_ptr<ISession>& getSession() const { return m_session; }
 
 private:
+    void startInterpreter();
     void onDrunMessage(std::string_view text);
     shared_ptr<DrunVexa::IAbort> getAbort() const; // It may be null.
     void pollInterrupt();
@@ -79,7 +84,7 @@ private:
     std::vector<uint8_t*> m_buffers;
     CDrunStart m_start;
     bool m_running = false;
-    bool m_started = false; // Once the interpreter has run, the next job must reboot it.
+    bool m_started = false; // The interpreter has been started, for this job or an earlier one.
     shared_ptr<DrunVexa::IProgressMonitor> m_monitor;
     bool m_interrupted = false;
 

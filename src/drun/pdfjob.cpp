@@ -15,7 +15,10 @@
 #include "dom/documents/domsecurity.h"
 #include "drunvexa/pagelevelmetadata.h"
 #include "controller/messages/progressmonitor.h"
+#include "platform/memory.h"
+#include "rip/fonts/installed.h"
 #include "rip/kernel/context.h"
+#include "rip/kernel/engine.h"
 #include "rip/kernel/numbers.h"
 #include "rip/pdf/document.h"
 
@@ -100,6 +103,11 @@ end
 
 constexpr uint32_t defaultResourceLimit = 100000;
 
+// About so many short files are read at the same time. Each waiting engine takes 4 to 5 MB, and reserves addresses,
+// which pages need where they are short.
+size_t mostIdle() { return platform::address_space_limit() == UINT64_MAX ? 4 : 1; }
+constexpr uint64_t mostIdleBytes = uint64_t(16) << 20;
+
 // Nothing is drawn outside the media box. Absent when the two have nothing in common.
 Rect cutToMedia(const Rect& box, const Rect& media) {
     const double left = std::max(box.x, media.x), right = std::min(box.x + box.width, media.x + media.width);
@@ -124,24 +132,23 @@ Rect readBox(rip::rip_context* ctx, rip::pdf_document* document, rip::ps_value v
 
 } // namespace
 
-shared_ptr<CPDFInputJob> CPDFInputJob::beginPDFInputJob(const shared_ptr<ISession>& session,
-                                                        const shared_ptr<DrunVexa::IProgressMonitor>& monitor,
-                                                        const CPDFJobSettings& settings) {
-    const shared_ptr<CPDFInputJob> job(new CRCObjectSingle<CPDFInputJob>(session));
-    job->open(monitor, settings);
-    return job;
-}
-
 CPDFInputJob::CPDFInputJob(const shared_ptr<ISession>& session)
     : m_factory(session->getFactory()), m_hostRecord(std::make_unique<DrunVexa::CHostRecord>()), m_engine(session),
       m_context(m_engine.getContext()) {}
 
 CPDFInputJob::~CPDFInputJob() = default;
 
-void CPDFInputJob::endJob() {
+void CPDFInputJob::close() {
     m_objectAccessor.reset();
     m_engine.endJob();
+    // Nothing of the document stays.
+    *m_hostRecord = DrunVexa::CHostRecord();
+    m_fonts.reset();
+    m_engine.setProgressMonitor(nullptr);
+    rip::forget_job_fonts(m_context);
 }
+
+bool CPDFInputJob::holdsMuchMemory() const { return rip::rip_instance_memory(m_context) > mostIdleBytes; }
 
 void CPDFInputJob::open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, const CPDFJobSettings& settings) {
     if (!settings.stream || !settings.objectStoreId || settings.renderingIntent < 0 || settings.renderingIntent > 3)
@@ -156,8 +163,6 @@ void CPDFInputJob::open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, c
         settings.remapIdentityFonts && dizGetEnv("VEXA_DONT_REMAP_IDENTITY_TYPE11").empty();
     m_hostRecord->fonts = &m_fonts.emplace(m_factory, settings.getFontMapPath, settings.base35Fonts);
     m_engine.startDrun({.hostRecord = m_hostRecord.get()});
-    if (failed(DrunVexa::registerDOMDevices(m_context)))
-        throwError(errUndefined);
 
     m_context->original_size = settings.originalSize;
     m_resourceLimit = dizGetEnvCount("D_PDF_RESOURCE_LIMIT", 0, defaultResourceLimit);
@@ -184,7 +189,8 @@ void CPDFInputJob::open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, c
     const rip::ps_value intent = engineIntents[size_t(settings.renderingIntent)];
     m_engine.runPostScript("<< /DefaultRenderingIntent /" +
                            CEDLString(rip::ps_name_chars(m_engine.getContext(), intent)) + " >> setuserparams\n");
-    m_engine.runPostScript("copyfontstubs\n");
+    if (!std::exchange(m_hasFontStubs, true))
+        m_engine.runPostScript("copyfontstubs\n");
     try {
         m_engine.runPostScript(open);
     } catch (const IEDLError& error) {
@@ -361,6 +367,41 @@ shared_ptr<IDOMFixedPage> CPDFInputJob::runPage(uint32_t page, const CEDLString&
     if (!m_hostRecord->page)
         throwError(errUndefined);
     return std::exchange(m_hostRecord->page, nullptr);
+}
+
+shared_ptr<CPDFInputJob> CPDFInputJobs::begin(const shared_ptr<DrunVexa::IProgressMonitor>& monitor,
+                                              const CPDFJobSettings& settings) {
+    shared_ptr<CPDFInputJob> job;
+    {
+        const std::lock_guard guard(m_lock);
+        if (!m_idle.empty()) {
+            job = std::move(m_idle.back());
+            m_idle.pop_back();
+        }
+    }
+    if (!job)
+        job = new CRCObjectSingle<CPDFInputJob>(m_session);
+    job->open(monitor, settings);
+    return job;
+}
+
+void CPDFInputJobs::end(shared_ptr<CPDFInputJob> job) {
+    try {
+        job->close();
+    } catch (const std::exception&) {
+        return;
+    }
+    if (job->holdsMuchMemory())
+        return;
+    const std::lock_guard guard(m_lock);
+    if (m_idle.size() < mostIdle())
+        m_idle.push_back(std::move(job));
+}
+
+void CPDFInputJobs::clear() {
+    std::vector<shared_ptr<CPDFInputJob>> dead;
+    const std::lock_guard guard(m_lock);
+    dead.swap(m_idle);
 }
 
 std::vector<int64_t> getIncrementalOffsets(const shared_ptr<ISession>& session,

@@ -9,8 +9,10 @@
 #include "dom/domtypes.h"
 
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <set>
+#include <vector>
 
 namespace DrunVexa {
 class CPdfObjectAccessor;
@@ -42,14 +44,18 @@ struct CPDFJobSettings {
     eRenderingIntent renderingIntent = eIntentRelativeColorimetric;
 };
 
+// A job reads one file after another. Drop it after an error.
 class CPDFInputJob : public IRCObject {
 public:
-    // Opens the file. Throws errOpenPDF or errEncryptedPDF.
-    static shared_ptr<CPDFInputJob> beginPDFInputJob(const shared_ptr<ISession>& session,
-                                                     const shared_ptr<DrunVexa::IProgressMonitor>& monitor,
-                                                     const CPDFJobSettings& settings);
-    // Throws errRIP when anything failed during the job.
-    void endJob();
+    explicit CPDFInputJob(const shared_ptr<ISession>& session);
+    ~CPDFInputJob() override;
+
+    // Throws errOpenPDF or errEncryptedPDF.
+    void open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, const CPDFJobSettings& settings);
+    // Throws errRIP when anything failed since the file was opened.
+    void close();
+    // A large file leaves an engine that isn't worth keeping.
+    bool holdsMuchMemory() const;
 
     uint32_t getNumPages() const { return m_pageCount; }
     // Pages count from 0. The boxes are in points with y upwards, and are already multiplied by the user unit.
@@ -67,17 +73,13 @@ public:
                                                    uint32_t endPage);
     // The job keeps all that it has loaded. When this returns true, the caller should open the file afresh to free it.
     bool hasExceededResourceLimit();
-    // The accessor reads the objects of the file. It is valid until the job ends.
+    // The accessor reads the objects of the file. It is valid until the file is closed.
     DrunVexa::CPdfObjectAccessor& getObjectAccessor();
     shared_ptr<IDOMPDFSecurityInfo> getSecurityInfo(); // It is null unless the file is encrypted.
     // Sets the layers for the pages that follow. The caller keeps the object alive.
     void setOptionalContent(DrunVexa::IOptionalContent* content);
 
-    explicit CPDFInputJob(const shared_ptr<ISession>& session);
-    ~CPDFInputJob() override;
-
 private:
-    void open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, const CPDFJobSettings& settings);
     rip::pdf_document* getDocument() const;
     shared_ptr<IDOMFixedPage> runPage(uint32_t page, const CEDLString& procedure);
     shared_ptr<IDOMFont> makeDOMFont(const DrunVexa::CScannedFont& font);
@@ -88,9 +90,30 @@ private:
     CDrunInstance m_engine;
     rip::rip_context* const m_context;
     shared_ptr<DrunVexa::CPdfObjectAccessor> m_objectAccessor;
-    CEDLString m_password; // The file was opened with this password.
+    bool m_hasFontStubs = false; // They stay from file to file.
+    CEDLString m_password;       // The file was opened with this password.
     uint32_t m_pageCount = 0;
     uint32_t m_resourceLimit = 0; // 0 means no limit.
+};
+
+// Jobs that have closed their files wait here for the next ones: starting an engine takes longer than reading a short
+// file.
+class CPDFInputJobs {
+public:
+    explicit CPDFInputJobs(const shared_ptr<ISession>& session) : m_session(session) {}
+
+    // Opens the file, as CPDFInputJob does.
+    shared_ptr<CPDFInputJob> begin(const shared_ptr<DrunVexa::IProgressMonitor>& monitor,
+                                   const CPDFJobSettings& settings);
+    // Closes the file. The job isn't used any more after an error, which nobody hears of: those of pages were thrown
+    // when they came.
+    void end(shared_ptr<CPDFInputJob> job);
+    void clear();
+
+private:
+    const shared_ptr<ISession> m_session;
+    std::mutex m_lock; // It guards the jobs.
+    std::vector<shared_ptr<CPDFInputJob>> m_idle;
 };
 
 // Returns the offsets at which the older revisions of a PDF file end, starting with the oldest.

@@ -120,6 +120,7 @@ void CPDFOutputJob::writePDFPage(const shared_ptr<IDOMFixedPage>& page) {
         if (const auto annotation = dynamicCast<IPDFDictionary>(storage.resolve(annotations->get(i))))
             writeAppearancesIn(annotation->get("AP"), 0);
     }
+    callDistiller([this] { finishDistilledPage(*m_host); });
 }
 
 void CPDFOutputJob::emitForms(CJKLanguage preferredLanguage) {

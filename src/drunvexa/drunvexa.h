@@ -14,6 +14,10 @@
 #include <memory>
 #include <set>
 
+namespace DIZ {
+class CPDFInputJobs;
+}
+
 namespace DrunVexa {
 
 class CImageCache;
@@ -48,6 +52,7 @@ public:
                                                      bool immediate) override;
     shared_ptr<DIZ::IPDFImageDecompressor> getImageDecompressor(const DIZ::IDOMPDFImage::Data& image) override;
     DIZ::CDrunPool<DIZ::CRenderJob>& getRenderPool() override { return *m_renderPool; }
+    DIZ::CPDFInputJobs& getPDFInputJobs() { return *m_pdfInputJobs; }
     // A source calls this when it is destroyed.
     void evictSourceImages(uint64_t sourceSerial);
 
@@ -109,6 +114,7 @@ private:
     shared_ptr<DIZ::CSession> m_session;
     std::unique_ptr<CImageCache> m_images;
     std::unique_ptr<DIZ::CDrunPool<DIZ::CRenderJob>> m_renderPool;
+    std::unique_ptr<DIZ::CPDFInputJobs> m_pdfInputJobs;
 
     DIZ::CEDLCriticalSection m_folderLock; // It guards the next four members once the root is initialised.
     CEDLString m_cacheDirectory;           // The path ends with '/'.

@@ -120,8 +120,7 @@ public:
         Reference reference;
         Dictionary dictionary;
         shared_ptr<IDOMPageAnnotationManager> annotationManager;
-        // The boxes are in the page's own space, with y upwards. An absent box is empty.
-        Rect mediaBox = emptyRect, cropBox = emptyRect, bleedBox = emptyRect, trimBox = emptyRect, artBox = emptyRect;
+        Rect mediaBox = emptyRect; // It is in the page's own space, with y upwards.
         float userUnit = 1;
         int32_t rotate = 0;
         Point shift; // New media boxes have moved the content by this, in page units.
@@ -137,8 +136,10 @@ public:
     // A page that was never set has a reference without a number.
     const std::vector<CPDFReference>& getPageList() const { return m_pageList; }
     const PageRecord* findPage(const CPDFReference& page) const; // It returns null for an unknown page.
-    // Frees the dictionary of a page that has been written. Its record has none then.
+    // Frees the dictionary of a page whose output has taken over its entries. Such pages have one dictionary together,
+    // which stays empty: editPage gives the page one of its own again, for further entries.
     void releasePageDictionary(const CPDFReference& page);
+    DrunVexa::IPDFDictionary& editPage(const CPDFReference& page); // The page must be there.
     const PageRecord* findPageByDOMId(DOMid id) const;
     Reference getPageReference(int32_t number) const; // It returns null for an unknown page.
     // It returns the media box, which is empty for an unknown page.
@@ -225,6 +226,7 @@ private:
 
     std::vector<CPDFReference> m_pageList;
     std::map<CPDFReference, PageRecord> m_pages;
+    Dictionary m_releasedPage; // It is null until a page's dictionary is released.
     // These hold what the page model said when each annotation was last in step.
     std::map<CPDFReference, Dictionary> m_annotationDescriptions;
 

@@ -133,7 +133,8 @@ private:
         reportLossOf(lossImageInPart, m_data);
     }
     // Only the end of compressed data tells whether they are sound. They may have gone on behind the rows, since damage
-    // has moved them, but some writers merely leave out the end.
+    // has moved them, but some writers merely leave out the end. No writer adds as much as `most`: that is what the
+    // zeros of lost sectors unpack to.
     void readRest() const {
         constexpr int32_t most = 1 << 26;
         uint8_t rest[4096];
@@ -142,6 +143,8 @@ private:
             // What a read has got before it throws isn't counted, so the first byte is read by itself.
             for (int32_t count = 1; count > 0 && total < most; total += std::max(count, 0))
                 count = m_stream->read(rest, total ? int32_t(sizeof rest) : 1);
+            if (total >= most)
+                reportLoss(lossOfData);
         } catch (const IEDLError& error) {
             if (error.getErrorCode() != errDeflate)
                 throw;

@@ -9,8 +9,6 @@
 #include "controller/isession.h"
 #include "controller/streams/tempstore.h"
 
-#include <set>
-
 using namespace DIZ;
 
 namespace DrunVexa {
@@ -125,7 +123,6 @@ void CXPSPackage::putAside(IEDLTempStoreObject& content, int64_t size) {
 
 // Returns the parts in the order of their names.
 std::vector<CXPSPart*> CXPSPackage::findReachableParts() const {
-    std::set<const CXPSPart*> reached;
     std::vector<CXPSPart*> open = m_undeclaredResources;
     const auto follow = [&open](const CXPSRelationships& list) {
         for (const CXPSRelationships::CRelationship& relationship : list.getAll())
@@ -134,16 +131,16 @@ std::vector<CXPSPart*> CXPSPackage::findReachableParts() const {
     };
     follow(relationships);
     while (!open.empty()) {
-        const CXPSPart* part = open.back();
+        CXPSPart* const part = open.back();
         open.pop_back();
-        if (!reached.insert(part).second)
+        if (std::exchange(part->isReached, true))
             continue;
         follow(part->relationships);
         std::ranges::copy(part->getListedParts(), std::back_inserter(open));
     }
     std::vector<CXPSPart*> parts;
     for (const auto& [key, part] : m_parts)
-        if (reached.contains(part.get()))
+        if (part->isReached)
             parts.push_back(part.get());
     return parts;
 }

@@ -89,7 +89,7 @@ shared_ptr<IOutputStream> CXPSPart::getOutputStream() {
     if (!m_encoder)
         throwError(errUndefined);
     m_encoder->open();
-    m_pieces = {{m_name, m_storedBytes->createReader(true), m_compress}};
+    m_pieces.push_back({{}, m_storedBytes->createReader(true), m_compress});
     return m_encoder;
 }
 
@@ -129,7 +129,8 @@ void CXPSPart::writeToZip(IZip& zip) {
         part.writeToZip(zip);
     }
     for (const CRawPiece& piece : std::exchange(m_pieces, {})) // The archive has them now.
-        zip.addRawEntry(piece.name, piece.rawStream, false, piece.compressed, piece.uncompressedSize, piece.crc);
+        zip.addRawEntry(piece.name.empty() ? m_name : piece.name, piece.rawStream, false, piece.compressed,
+                        piece.uncompressedSize, piece.crc);
 }
 
 // ----- pages, documents and their sequence

@@ -51,7 +51,7 @@ class CXPSPart {
 public:
     // An entry of the archive as it is stored. A part that came in pieces has several.
     struct CRawPiece {
-        CEDLString name;
+        CEDLString name; // It is empty for a part in one piece, which has its own name.
         shared_ptr<DIZ::IInputStream> rawStream;
         bool compressed = false;
         int64_t uncompressedSize = 0;
@@ -82,6 +82,7 @@ public:
     virtual void writeToZip(DIZ::IZip& zip);
 
     CXPSRelationships relationships;
+    bool isReached = false; // The package sets it at the end for the parts that it writes.
 
 protected:
     CXPSPackage& m_package;

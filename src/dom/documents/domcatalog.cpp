@@ -36,12 +36,11 @@ public:
         CEDLString uri = formatReferenceURI(objectNumber, generation);
         shared_ptr<IEDLObject> old;
         CEDLLock lock(m_lock);
-        DOMid& known = m_ids[uri];
-        if (known == id)
-            return true;
-        if (Entry* entry = find(known))
-            old = std::exchange(entry->object, nullptr);
-        known = id;
+        if (const auto known = m_ids.find(uri); known != m_ids.end()) {
+            if (known->second == id)
+                return true;
+            old = std::exchange(find(known->second)->object, nullptr);
+        }
         add(id, uri);
         return true;
     }
@@ -69,7 +68,6 @@ public:
         if (!create)
             return 0;
         DOMid id = dizNewUniqueID();
-        m_ids.emplace(uri, id);
         add(id, uri);
         return id;
     }
@@ -103,13 +101,14 @@ private:
         return known == m_byID.end() ? nullptr : known->second;
     }
     void add(DOMid id, const CEDLString& uri) {
-        m_entries.push_back({uri, nullptr});
-        m_byID[id] = &m_entries.back();
+        Entry& entry = m_entries.emplace_back(uri, nullptr);
+        m_byID[id] = &entry;
+        m_ids[entry.uri] = id;
     }
 
     mutable CEDLCriticalSection m_lock;
-    std::deque<Entry> m_entries; // in order of creation
-    std::unordered_map<CEDLString, DOMid> m_ids;
+    std::deque<Entry> m_entries;                       // in order of creation
+    std::unordered_map<std::string_view, DOMid> m_ids; // The URIs are those of the entries.
     std::unordered_map<DOMid, Entry*> m_byID;
 };
 

@@ -66,6 +66,20 @@ void mergePage(CDistillerHost& host, const IPDFDictionary& source, dist_dict& pa
         checkBoxesForPDFA(host.getState(), page);
 }
 
+// Tells whether the page has nothing that the rest of the document can change: its boxes, and what the distiller makes.
+bool isSettled(const IPDFDictionary& page) {
+    constexpr std::string_view boxes[] = {"MediaBox", "CropBox", "BleedBox", "TrimBox", "ArtBox", "UserUnit"};
+    for (uint32_t i = 0; i < page.getLength(); ++i) {
+        const shared_ptr<IPDFName> key = page.getKeyAt(i);
+        const CEDLString name = key ? key->getValue() : CEDLString();
+        const auto list = name == "Annots" ? dynamicCast<IPDFArray>(page.getValueAt(i)) : nullptr;
+        if (key && !(list && list->getLength() == 0) && std::ranges::find(boxes, name) == std::end(boxes) &&
+            std::ranges::find(distilledPageKeys, name) == distilledPageKeys.end())
+            return false;
+    }
+    return true;
+}
+
 void mergeCatalog(CDistillerHost& host) {
     rip::dist_state& state = host.getState();
     dist_dict& catalog = rip::dist_catalog_obj(state).dict();
@@ -85,7 +99,11 @@ void finishWholeFile(CDistillerHost& host) {
         host.getState().params.file.optimize = false;
     }
     for (const CPDFReference& page : storage.getPageList()) {
-        mergePage(host, *storage.findPage(page)->dictionary, host.find(page)->dict());
+        const IPDFDictionary& source = *storage.findPage(page)->dictionary;
+        if (source.getLength() == 0)
+            continue;
+        mergePage(host, source, host.find(page)->dict());
+        host.find(page)->pack();
         storage.releasePageDictionary(page); // Of hundreds of thousands of pages, memory has no room for both.
     }
     mergeCatalog(host);
@@ -166,6 +184,18 @@ void beginDistilledPage(CDistillerHost& host) {
     host.bindPage(reference);
     if (state.update)
         numbered(*host.find(reference), reference);
+}
+
+void finishDistilledPage(CDistillerHost& host) {
+    CPDFDocumentStorage& storage = host.getStorage();
+    const CPDFReference reference = storage.getPageList().back();
+    const IPDFDictionary& source = *storage.findPage(reference)->dictionary;
+    if (host.getState().update || !isSettled(source))
+        return;
+    dist_object& page = *host.find(reference);
+    mergePage(host, source, page.dict());
+    page.pack();
+    storage.releasePageDictionary(reference);
 }
 
 void bindDistilledAppearance(CDistillerHost& host, const CPDFReference& reference) {

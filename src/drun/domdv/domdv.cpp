@@ -297,11 +297,6 @@ rip_status registerDOMDevices(rip_context* ctx) {
     return rip_status::ok;
 }
 
-void unregisterDOMDevices(rip_context* ctx) {
-    for (const auto& row : registrations)
-        rip::dev_unregister(ctx, row.name);
-}
-
 const rip::output_type domOutputTypes[] = {
     {"domdv", [](rip_context* ctx, const char*) { return rip::dev_set_base(ctx, pageClass); }},
     {},

@@ -50,6 +50,8 @@ public:
         if (depth > deepestFunction || m_left.functions == 0)
             throwError(errBadArguments);
         --m_left.functions;
+        // Each mark may have a gradient of thousands of parts. Whoever runs the content finds the budget spent.
+        static_cast<void>(rip::rip_spend(m_context, 4 * platform::work_budget::per_mark));
         switch (getInt("FunctionType"_n)) {
         case 0:
             return readSampled();
@@ -182,6 +184,7 @@ private:
         if (m_left.parts == 0)
             throwError(errBadArguments);
         --m_left.parts;
+        static_cast<void>(rip::rip_spend(m_context, platform::work_budget::per_mark / 2)); // It may be known.
         const ps_value object = known.objects.emplace_back(m_context, m_device.resolve(part)).get();
         shared_ptr<IDOMFunction>& function = known.functions[rip::pdf_dict_of(object)];
         if (function && function->getFunctionType() != eFunctionStitching)

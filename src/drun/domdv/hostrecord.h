@@ -64,9 +64,8 @@ inline CHostRecord* getHostRecord(const rip::rip_context* ctx) { return static_c
 // These rows go into rip_config::output_types when the instance is configured. They define OutputDevice (domdv).
 extern const rip::output_type domOutputTypes[];
 
-// These put the device's classes in place of the engine's recorders of forms and pattern cells, and take them away
-// again. They must be registered between the instance's start and `<< /OutputDevice (domdv) >> setpagedevice`.
+// Puts the device's classes in place of the engine's recorders of forms and pattern cells. They must be registered
+// between the instance's start and `<< /OutputDevice (domdv) >> setpagedevice`.
 rip::rip_status registerDOMDevices(rip::rip_context* ctx);
-void unregisterDOMDevices(rip::rip_context* ctx);
 
 } // namespace DrunVexa

@@ -169,17 +169,26 @@ CPageModeSource::CDocumentDetails& CPageModeSource::getDocumentLocked(uint32_t d
     return *details;
 }
 
+// Returns null when the document has no such page.
+shared_ptr<CTSCGetMessage> CPageModeSource::askForPageLocked(uint32_t document, uint32_t page) {
+    return requestLocked(CTSCGetMessage::pageInformation, document, page, false);
+}
+
 CPageModeSource::CPageDetails* CPageModeSource::findPageLocked(uint32_t document, uint32_t page) {
-    auto& pages = getDocumentLocked(document).pages;
-    if (const auto known = pages.find(page); known != pages.end())
+    CDocumentDetails& owner = getDocumentLocked(document);
+    if (const auto known = owner.pages.find(page); known != owner.pages.end())
         return &known->second;
-    const auto answer = m_complete ? nullptr : requestLocked(CTSCGetMessage::pageInformation, document, page, false);
+    const auto answer = m_complete && page >= owner.pageCount ? nullptr : askForPageLocked(document, page);
     if (!answer)
         return nullptr;
-    CPageDetails& details = pages[page];
+    CPageDetails& details = owner.pages[page];
     details.id = answer->pageID ? answer->pageID : dizNewUniqueID();
     details.linkTargets.assign(answer->values.begin(), answer->values.end());
     return &details;
+}
+
+bool CPageModeSource::pageExistsLocked(uint32_t document, uint32_t page) {
+    return m_complete ? page < getDocumentLocked(document).pageCount : bool(findPageLocked(document, page));
 }
 
 CPageModeSource::CPageDetails& CPageModeSource::getPageLocked(uint32_t document, uint32_t page) {
@@ -190,7 +199,8 @@ CPageModeSource::CPageDetails& CPageModeSource::getPageLocked(uint32_t document,
 }
 
 shared_ptr<IDOMFixedPage> CPageModeSource::fetchPageLocked(uint32_t document, uint32_t page, bool headerOnly) {
-    getPageLocked(document, page);
+    if (!pageExistsLocked(document, page))
+        throwError(errPageNotFound);
     const auto answer = required(requestLocked(CTSCGetMessage::pageContent, document, page, headerOnly));
     return required(dynamicCast<IDOMFixedPage>(answer->result));
 }
@@ -202,22 +212,55 @@ bool CPageModeSource::isComplete() {
     return m_complete;
 }
 
+// A package of some kilobytes can list millions of pages, so not each is asked for: the last one is found by bisection.
+// Where the list can't be read on, it ends with an error, and what came before counts.
+void CPageModeSource::countPagesLocked(uint32_t document) {
+    std::exception_ptr fault;
+    const auto exists = [&](uint32_t page) {
+        try {
+            return bool(askForPageLocked(document, page));
+        } catch (const IEDLError& error) {
+            if (isFatal(error))
+                throw;
+            fault = std::current_exception();
+            return false;
+        }
+    };
+    uint32_t count = 0, missing = 0; // There are at least `count` pages, and none has the index `missing`.
+    while (exists(missing)) {
+        count = missing + 1;
+        missing = 2 * count;
+    }
+    while (count < missing) {
+        const uint32_t middle = count + (missing - count) / 2;
+        if (exists(middle))
+            count = middle + 1;
+        else
+            missing = middle;
+    }
+    m_documents[document].pageCount = count;
+    if (fault)
+        std::rethrow_exception(fault);
+    m_documents[document].fixedDocument->setPageCount(count);
+}
+
 void CPageModeSource::complete() {
     CEDLLock lock(m_lock);
     uint32_t document = 0;
     try {
-        for (; !m_complete && findDocumentLocked(document); ++document) {
-            uint32_t pages = 0;
-            while (findPageLocked(document, pages))
-                ++pages;
-            m_documents[document].fixedDocument->setPageCount(pages);
-        }
+        for (; !m_complete && findDocumentLocked(document); ++document)
+            countPagesLocked(document);
     } catch (const IEDLError& error) {
         if (document == 0 || isFatal(error))
             throw;
         m_inputError = std::current_exception();
     }
     m_complete = true;
+}
+
+std::optional<uint32_t> CPageModeSource::getKnownPageCount(uint32_t document) {
+    CEDLLock lock(m_lock);
+    return m_complete ? std::optional(getDocumentLocked(document).pageCount) : std::nullopt;
 }
 
 void CPageModeSource::throwInputError() {
@@ -233,7 +276,7 @@ bool CPageModeSource::documentExists(uint32_t document) {
 
 bool CPageModeSource::pageExists(uint32_t document, uint32_t page) {
     CEDLLock lock(m_lock);
-    return findPageLocked(document, page);
+    return pageExistsLocked(document, page);
 }
 
 // ---- Content and metadata
@@ -254,19 +297,21 @@ CPageBoxes CPageModeSource::getPageBoxes(uint32_t document, uint32_t page) {
 
 shared_ptr<CPageLevelMetadata> CPageModeSource::getPageLevelMetadata(uint32_t document, uint32_t page) {
     CEDLLock lock(m_lock);
+    auto& pages = getDocumentLocked(document).pages;
+    if (const auto known = pages.find(page); known != pages.end() && known->second.metadata)
+        return known->second.metadata;
+    const shared_ptr<IDOMFixedPage> header = fetchPageLocked(document, page, true);
+    // The details of a page that can't be read aren't kept.
     CPageDetails& details = getPageLocked(document, page);
-    if (!details.metadata) {
-        const shared_ptr<IDOMFixedPage> header = fetchPageLocked(document, page, true);
-        const shared_ptr<CPageLevelMetadata> metadata = CPageLevelMetadata::create(m_root);
-        metadata->domId = details.id;
-        metadata->boxes = boxesOf(*header);
-        // Thousands of pages may have one ticket. The record is only read, so they can share its content.
-        metadata->jobTicket = copyJobTicket(header->getJobTicket(), m_root.get());
-        metadata->domIds = details.linkTargets;
-        unpackPageObjects(getDocumentLocked(document), page, *metadata);
-        details.metadata = metadata;
-    }
-    return details.metadata;
+    const shared_ptr<CPageLevelMetadata> metadata = CPageLevelMetadata::create(m_root);
+    metadata->domId = details.id;
+    metadata->boxes = boxesOf(*header);
+    // Thousands of pages may have one ticket. The record is only read, so they can share its content.
+    metadata->jobTicket = copyJobTicket(header->getJobTicket(), m_root.get());
+    metadata->domIds = details.linkTargets;
+    unpackPageObjects(getDocumentLocked(document), page, *metadata);
+    details.metadata = metadata;
+    return metadata;
 }
 
 void CPageModeSource::unpackPageObjects(const CDocumentDetails& document, uint32_t page, CPageLevelMetadata& metadata) {

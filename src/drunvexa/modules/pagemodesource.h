@@ -31,6 +31,7 @@ public:
     void throwInputError() override;
     bool documentExists(uint32_t document) override;
     bool pageExists(uint32_t document, uint32_t page) override;
+    std::optional<uint32_t> getKnownPageCount(uint32_t document) override;
 
     shared_ptr<DIZ::IDOMFixedPage> getFixedPage(uint32_t document, uint32_t page) override;
     uint64_t getPageId(uint32_t document, uint32_t page) override;
@@ -62,8 +63,9 @@ private:
     struct CDocumentDetails {
         shared_ptr<DIZ::IDOMFixedDocument> fixedDocument;
         shared_ptr<CDocumentLevelMetadata> metadata;
-        std::map<uint32_t, CPageDetails> pages; // It holds the pages that are known to exist.
+        std::map<uint32_t, CPageDetails> pages; // It holds the pages that somebody has asked for.
         int64_t serial = 0;
+        uint32_t pageCount = 0; // It is set when the source becomes complete.
     };
 
     shared_ptr<CDocumentLevelMetadata> makeDocumentMetadata(const DIZ::IDOMFixedDocument& document, int64_t serial);
@@ -74,6 +76,9 @@ private:
                                                   uint32_t page, bool headerOnly);
     CDocumentDetails* findDocumentLocked(uint32_t document);
     CDocumentDetails& getDocumentLocked(uint32_t document);
+    shared_ptr<DIZ::CTSCGetMessage> askForPageLocked(uint32_t document, uint32_t page);
+    void countPagesLocked(uint32_t document);
+    bool pageExistsLocked(uint32_t document, uint32_t page);
     CPageDetails* findPageLocked(uint32_t document, uint32_t page);
     CPageDetails& getPageLocked(uint32_t document, uint32_t page);
     shared_ptr<DIZ::IDOMFixedPage> fetchPageLocked(uint32_t document, uint32_t page, bool headerOnly);

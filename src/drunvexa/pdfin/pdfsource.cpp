@@ -70,13 +70,8 @@ CPDFSource::~CPDFSource() {
         m_documentMetadata->setLoader(nullptr);
         m_documentMetadata->setStructureLoader(nullptr);
     }
-    try {
-        if (m_engine)
-            m_engine->endJob();
-    } catch (const std::exception&) {
-        // Errors of pages were thrown when they came.
-    }
-    m_engine.reset();
+    if (m_engine)
+        m_root->getPDFInputJobs().end(std::move(m_engine));
     if (m_serial)
         m_root->evictSourceImages(m_serial);
     if (m_registered)
@@ -158,7 +153,7 @@ void CPDFSource::startEngineLocked() {
     job.isDistilled = m_settings.isDistilled;
     job.originalSize = m_settings.originalSize;
     job.renderingIntent = m_settings.renderingIntent;
-    const shared_ptr<CPDFInputJob> engine = CPDFInputJob::beginPDFInputJob(m_root, m_monitor, job);
+    const shared_ptr<CPDFInputJob> engine = m_root->getPDFInputJobs().begin(m_monitor, job);
     if (!m_catalog)
         m_pageCount = engine->getNumPages(); // a file that is opened again keeps the pages it had
     engine->setOptionalContent(m_optionalContent);

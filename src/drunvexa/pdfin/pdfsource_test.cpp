@@ -2,6 +2,7 @@
 #include "drunvexa/annotationprinter.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/drunrender.h"
+#include "drunvexa/drunvexa.h"
 #include "drunvexa/optionalcontent.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfin/pdftest.h"
@@ -26,6 +27,7 @@
 #include "dom/documents/domoutline.h"
 #include "dom/nodes/dompage.h"
 #include "dom/documents/domtarget.h"
+#include "drun/pdfjob.h"
 #include "platform/testhost.h"
 
 #include <gtest/gtest.h>
@@ -76,6 +78,39 @@ TEST_F(PDFSource, theEngineDecodesFlateOnRequest) {
         IInputStream::readAllToString(object->getInputStream(), data);
         EXPECT_EQ(data, "ab");
     }
+}
+
+// The files number their objects alike, and each gives the same number another form.
+TEST_F(PDFSource, anEngineReadsOneFileAfterAnother) {
+    CPDFInputJobs& jobs = getRoot(root)->getPDFInputJobs();
+    int64_t files = 0;
+    const auto begin = [&](const CEDLString& file) {
+        CPDFJobSettings settings;
+        settings.stream = dynamicCast<IRAInputStream>(streamOf(file));
+        settings.objectStoreId = ++files;
+        return jobs.begin(nullptr, settings);
+    };
+    const auto beginWithForm = [&](const CEDLString& form) {
+        return begin(makePDF(with(onePage, {{2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 72 144] "
+                                                "/Resources << /XObject << /F 5 0 R >> >> >>"},
+                                            {4, stream("/F Do")},
+                                            {5, stream(form, "/Type /XObject /Subtype /Form /BBox [0 0 72 144]")}})));
+    };
+    shared_ptr<CPDFInputJob> first; // It stays alive, or another job could get its address.
+    for (const int width : {10, 20, 30}) {
+        const shared_ptr<CPDFInputJob> job = beginWithForm("0 0 " + std::to_string(width) + " 5 re f");
+        first = first ? first : job;
+        EXPECT_EQ(job, first);
+        CEDLVector<shared_ptr<IDOMNode>> paths;
+        job->getPage(0)->findNodesOfType(eNodePath, paths, true);
+        ASSERT_EQ(paths.size(), 1u);
+        EXPECT_NEAR(paths[0]->getBounds(false, false).width, width, 0.01);
+        jobs.end(job);
+    }
+    // An engine that has met an error isn't used again.
+    EXPECT_EQ(errorOf([&] { begin("%PDF-1.7 and nothing else"); }), errOpenPDF);
+    const shared_ptr<CPDFInputJob> next = beginWithForm("0 0 40 5 re f");
+    EXPECT_EQ(next->getNumPages(), 1u);
 }
 
 TEST_F(PDFSource, damagedFilesCostOnlyThemselves) {

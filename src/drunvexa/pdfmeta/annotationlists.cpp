@@ -51,7 +51,7 @@ CPDFDocumentStorage::Array CPDFDocumentStorage::getPageAnnotsForWriting(const Pa
     Array annotations = getPageAnnots(page.reference->getValue());
     if (!annotations) {
         annotations = IPDFArray::create(0);
-        page.dictionary->put("Annots", annotations);
+        editPage(page.reference->getValue()).put("Annots", annotations);
     }
     markPageAnnotsChanged(page.reference);
     return annotations;

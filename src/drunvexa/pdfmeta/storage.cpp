@@ -155,9 +155,16 @@ const CPDFDocumentStorage::PageRecord* CPDFDocumentStorage::findPage(const CPDFR
 }
 
 void CPDFDocumentStorage::releasePageDictionary(const CPDFReference& page) {
-    m_objects.erase(page);
-    if (const auto found = m_pages.find(page); found != m_pages.end())
-        found->second.dictionary = nullptr;
+    if (!m_releasedPage)
+        m_releasedPage = IPDFDictionary::create(m_factory);
+    m_objects[page] = m_pages.at(page).dictionary = m_releasedPage;
+}
+
+IPDFDictionary& CPDFDocumentStorage::editPage(const CPDFReference& page) {
+    Dictionary& dictionary = m_pages.at(page).dictionary;
+    if (dictionary == m_releasedPage)
+        m_objects[page] = dictionary = IPDFDictionary::create(m_factory);
+    return *dictionary;
 }
 
 const CPDFDocumentStorage::PageRecord* CPDFDocumentStorage::findPageByDOMId(DOMid id) const {

@@ -286,9 +286,9 @@ bool CPDFARules::settleClaims(CPDFDocumentStorage& storage, IXmp& xmp) {
         const auto language = storage.get<IPDFString>(*storage.getCatalog(), "Lang");
         if (!language || language->getValue().empty())
             storage.setCatalogEntry("Lang", verdict.language);
+        // The tab key follows the structure.
         for (const CPDFReference& page : storage.getPageList())
-            if (storage.getPageAnnots(page)) // The tab key follows the structure.
-                storage.findPage(page)->dictionary->put("Tabs", IPDFName::create(m_root.get(), "S"));
+            storage.editPage(page).put("Tabs", IPDFName::create(m_root.get(), "S"));
         return false;
     }
     if (!verdict.isTagged)

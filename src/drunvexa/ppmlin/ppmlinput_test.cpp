@@ -446,6 +446,19 @@ TEST_F(PPMLInput, hostileDocumentsEndQuickly) {
     EXPECT_NE(errorOf(package("<PPML a='" + value + "'/>")).find("too long"), std::string::npos);
 }
 
+TEST_F(PPMLInput, aPageThatWouldFillTheMemoryCostsNoOther) {
+    const std::string red = page(mark(pdfObject("red.pdf"))), end = "<!-- </PAGE> --><![CDATA[</PAGE>]]>";
+    std::string xml = ppml(job(document(red + page(end) + red))), marks;
+    while (marks.size() < 34'000'000)
+        marks += "<a/>";
+    xml.insert(xml.find(end), marks);
+    const auto pages = open(package(xml))->getDocument(0);
+    ASSERT_EQ(pages->getNumPages(), 3u);
+    EXPECT_EQ(DIZ::errorOf([&] { pages->getPage(1)->getContent(); }), errTooMuchWork);
+    for (const uint32_t sound : {0, 2})
+        EXPECT_EQ(pictureOf(pages->getPage(sound)->getContent())[15], 'r');
+}
+
 TEST_F(PPMLInput, pagesThatAreOpenedAheadKeepTheirFaults) {
     const std::string good = page(mark(psObject("1 0 0 setrgbcolor 0 0 6 6 rectfill"))),
                       cut = "%PDF-1.5 " + pdfFile({""});

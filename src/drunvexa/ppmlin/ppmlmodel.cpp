@@ -277,10 +277,18 @@ private:
     }
 
     PageText takePage() {
-        std::string& text = m_text.takeElement();
-        PageText place{m_text.getStart(), text.size()};
+        PageText place{m_text.getStart()};
         countRecord(2 * sizeof place); // The list has room for more.
-        Page page = readPage(CParsedElement(text, m_isLatin1).get());
+        std::string* text;
+        try {
+            text = &m_text.takeElement();
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() != errTooMuchWork)
+                throw;
+            return place;
+        }
+        place.length = text->size();
+        Page page = readPage(CParsedElement(*text, m_isLatin1).get());
         for (const Mark& mark : page.marks)
             for (const ObjectRecord& object : mark.objects)
                 countEntries(object.source);
@@ -359,6 +367,8 @@ RootObject CModelReader::readDocument() { return CLevelReader(m_text, m_isLatin1
 std::shared_ptr<const Page> CModelReader::readPage(const PageText& page) {
     if (page.whole)
         return page.whole;
+    if (page.length == 0)
+        throwError(errTooMuchWork, "a page of the PPML file is too long, or has too many parts");
     std::string text = m_text.read(page.start, page.length);
     return std::make_shared<const Page>(ppml::readPage(CParsedElement(text, m_isLatin1).get()));
 }

@@ -110,7 +110,7 @@ struct Page : Level {
 // Mailings have pages by the hundred thousand, so this is where a page stands in the text, and no more.
 struct PageText {
     int64_t start = 0;
-    size_t length = 0;
+    size_t length = 0;                      // 0 if the page would take too much memory
     std::shared_ptr<const Page> whole = {}; // A page that defines something for others is kept.
     uint64_t moment = 0;                    // The plan sets it: see CDatedNames.
 };

@@ -31,11 +31,23 @@ bool CDocumentText::fill() {
 }
 
 void CDocumentText::pass(size_t count) {
-    if (m_taken.size() + count > m_most)
-        throwError(errTooMuchWork, "a tag or element of the PPML file is too long");
     m_taken.append(&m_block[m_at], count);
     m_at += count;
     m_position += int64_t(count);
+    if (m_taken.size() <= m_most)
+        return;
+    if (!m_isInElement)
+        throwError(errTooMuchWork, "a tag or comment of the PPML file is too long");
+    leaveOut();
+}
+
+// Keeps no more than what tells where comments and tags end. So the text can be followed to the end of the element.
+void CDocumentText::leaveOut() {
+    constexpr size_t longestMark = std::string_view("<![CDATA[").size();
+    m_isLeftOut = true;
+    m_most = m_block.size();
+    if (m_taken.size() > longestMark)
+        std::string(m_taken.end() - longestMark, m_taken.end()).swap(m_taken); // The memory goes, too.
 }
 
 // Stops in front of the character, or returns false at the end of the text.
@@ -52,26 +64,28 @@ bool CDocumentText::passTo(char wanted, bool isKept) {
 }
 
 void CDocumentText::passBehind(std::string_view end) {
-    const size_t from = m_taken.size();
+    const int64_t from = m_position;
     do {
         if (!passTo(end.back()))
             throwError(errGeneral, "invalid PPML file");
         pass(1);
-    } while (m_taken.size() - from < end.size() || !m_taken.ends_with(end));
+    } while (size_t(m_position - from) < end.size() || !m_taken.ends_with(end));
 }
 
 // Passes a comment, a CDATA section or the declaration of a document type, whose "<!" has been passed.
 void CDocumentText::passDeclaration() {
-    const size_t start = m_taken.size();
+    const int64_t start = m_position;
     for (int open = 1; open > 0;) {
         if (!fill())
             throwError(errGeneral, "invalid PPML file");
         const char next = m_block[m_at];
         pass(1);
-        const std::string_view begun = std::string_view(m_taken).substr(start);
-        if (begun == "--")
+        const auto begins = [&](std::string_view mark) {
+            return size_t(m_position - start) == mark.size() && m_taken.ends_with(mark);
+        };
+        if (begins("--"))
             return passBehind("-->");
-        if (begun == "[CDATA[")
+        if (begins("[CDATA["))
             return passBehind("]]>");
         if (m_taken.ends_with("<!--"))
             passBehind("-->");
@@ -121,6 +135,7 @@ CDocumentText::eTag CDocumentText::passTag(bool isInElement) {
 CDocumentText::eTag CDocumentText::findTag() {
     m_taken.clear();
     m_parts = 0;
+    m_isInElement = m_isLeftOut = false;
     m_most = size_t{64} << 20; // Tags and comments are far shorter.
     m_tag = passTag(false);
     if (m_tag == eTag::none)
@@ -140,14 +155,17 @@ std::string& CDocumentText::takeElement() {
     // The data in it are copied on their way to whoever draws them.
     constexpr uint64_t copies = 4;
     m_most = m_mostMemory / copies;
+    m_isInElement = true;
     for (int open = m_tag == eTag::starts; open > 0;) {
         const eTag tag = passTag(true);
         if (tag == eTag::none)
             throwError(errGeneral, "invalid PPML file");
         if (m_parts * perPart > m_mostMemory)
-            throwError(errTooMuchWork, "an element of the PPML file has too many parts");
+            leaveOut();
         open += (tag == eTag::starts) - (tag == eTag::ends);
     }
+    if (m_isLeftOut)
+        throwError(errTooMuchWork, "an element of the PPML file is too long, or has too many parts");
     return m_taken;
 }
 

@@ -28,7 +28,8 @@ public:
     std::string_view getName() const { return m_name; }
     // Returns the tag as an element without content. The next call changes the text.
     std::string& takeTag();
-    // Goes on to the end of the element that the tag has started, and returns its text.
+    // Goes on to the end of the element that the tag has started, and returns its text. One that would take too much
+    // memory is errTooMuchWork, but the next tag can be looked for all the same.
     std::string& takeElement();
     // Estimates the memory for what is kept of the tag or element.
     uint64_t getMemory() const { return m_taken.size() + m_parts * perPart; }
@@ -44,6 +45,7 @@ private:
 
     bool fill();
     void pass(size_t count);
+    void leaveOut();
     bool passTo(char wanted, bool isKept = true);
     void passBehind(std::string_view end);
     void passDeclaration();
@@ -59,7 +61,8 @@ private:
     int64_t m_start = 0;
     std::string m_taken;  // This is the text since the start.
     uint64_t m_parts = 0; // So many tags and attributes are in it.
-    size_t m_most = 0;    // Longer texts are refused.
+    size_t m_most = 0;    // Longer texts are refused or, within an element, left out.
+    bool m_isInElement = false, m_isLeftOut = false;
 };
 
 } // namespace DrunVexa::ppml

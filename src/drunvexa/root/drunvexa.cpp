@@ -22,6 +22,7 @@
 #include "dom/jobs/genericfilter.h"
 #include "drun/domadapter/transparencycheck.h"
 #include "drun/drunpool.h"
+#include "drun/pdfjob.h"
 #include "drun/renderjob.h"
 #include "platform/file.h"
 #include "platform/memory.h"
@@ -90,6 +91,7 @@ CDrunVexa::CDrunVexa() : m_names(nameLimit) {
 CDrunVexa::~CDrunVexa() {
     // Names and objects of the session know the class factory: they go before it.
     m_renderPool.reset();
+    m_pdfInputJobs.reset();
     m_names.clear();
     m_images.reset();
     m_session.reset();
@@ -123,6 +125,7 @@ void CDrunVexa::initialise(const CEDLString& tempDirectory, const CEDLString& ca
     m_session = createSession();
     m_images = std::make_unique<CImageCache>(m_session);
     m_renderPool = std::make_unique<CDrunPool<CRenderJob>>(m_session, CRenderJob::beginRenderJob);
+    m_pdfInputJobs = std::make_unique<CPDFInputJobs>(m_session);
 }
 
 // The shared temporary folder may belong to another user, who could exchange the files that have a name in it.
@@ -294,6 +297,7 @@ shared_ptr<IDOMFontOpenType> CDrunVexa::getFontStream(const CEDLString& name, ui
 
 void CDrunVexa::clearCaches() {
     m_renderPool->clear();
+    m_pdfInputJobs->clear();
     m_images->clear();
     {
         CEDLLock lock(m_registryLock);

@@ -14,6 +14,7 @@
 #include "dom/documents/domtarget.h"
 #include "dom/jobs/filterparams.h"
 #include "dom/jobs/genericfilter.h"
+#include "platform/memory.h"
 #include "platform/paths.h"
 #include "platform/signal.h"
 #include "platform/testhost.h"
@@ -141,6 +142,25 @@ TEST_F(XPSInput, documentsAndPagesMayStandInAlternatives) {
                                 "Requires='k'><PageContent Source='1.fpage'/></mc:Choice><mc:Fallback><PageContent "
                                 "Source='/3/1.fpage'/></mc:Fallback></mc:AlternateContent>");
     EXPECT_EQ(pagesOf(open(package)), "21|");
+}
+
+// A few kilobytes can list a million pages, and whoever wants one doesn't wait for all.
+TEST_F(XPSInput, longListsOfPagesCostNothing) {
+    CEDLString pages;
+    for (const uint32_t count : {1, 2, 3, 4, 6, 7, 100, 1'000'000}) {
+        const CEDLString entry = "<PageContent Source='none'/>";
+        pages.reserve(count * entry.size());
+        while (pages.size() < (count - 1) * entry.size())
+            pages += entry;
+        package.parts["/1/doc.fdoc"] =
+            "<FixedDocument" + package.xmlns + ">" + pages + "<PageContent Source='2.fpage'/></FixedDocument>";
+        const size_t before = platform::heap_in_use();
+        const shared_ptr<IDocument> document = open(package)->getDocument(0);
+        EXPECT_EQ(document->getNumPages(), count);
+        EXPECT_FALSE(document->pageExists(count));
+        EXPECT_EQ(numberOf(*document->getPage(count - 1)->getContent()), "2");
+        EXPECT_LT(platform::heap_in_use(), before + 200'000'000);
+    }
 }
 
 TEST_F(XPSInput, aStreamIsReadOnlyAsFarAsTheQuestionsGo) {

@@ -247,8 +247,11 @@ void CXPSOutputWriter::planLinks() {
     // The assembly's own pages have the first claim to their names.
     for (const bool own : {true, false})
         forEachPage([&](const CPlannedPage& plan) {
-            if (comesFromSource(*plan.page) == own)
-                m_links.addPage(plan.page, plan.place);
+            if (comesFromSource(*plan.page) != own)
+                return;
+            m_links.addPage(plan.page, plan.place);
+            if (!plan.page->hasContent()) // The source gives the metadata again when the page is written.
+                plan.page->releaseDOMContent();
         });
     for (const CPlannedDocument& document : m_documents)
         if (document.outline)

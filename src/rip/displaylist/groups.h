@@ -1,15 +1,20 @@
 // Follows, while a list is recorded, the groups that are open and how its marks are composited.
 //
 // A strip of the page needs only the groups that have marks in it, and the soft masks through which such marks are
-// seen. The others are skipped with all that they hold.
+// seen. The others are skipped with all that they hold. What a soft mask holds is drawn only in the squares of the page
+// in which marks are seen through it: masks often cover a whole page that has few marks behind them.
 #pragma once
 
 #include "rip/graphics/control.h"
+#include "rip/graphics/pagerecord.h"
+#include "rip/graphics/region.h"
 #include "rip/graphics/transparency.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <limits>
+#include <memory>
 #include <optional>
 #include <unordered_map>
 #include <vector>
@@ -25,10 +30,31 @@ struct dl_rows {
 inline constexpr dl_rows dl_all_rows{std::numeric_limits<int32_t>::min(), std::numeric_limits<int32_t>::max()};
 inline constexpr dl_rows dl_no_rows{std::numeric_limits<int32_t>::max(), std::numeric_limits<int32_t>::min()};
 
+inline constexpr pixel_box dl_all_pixels{dl_all_rows.y0, dl_all_rows.y1, dl_all_rows.y0, dl_all_rows.y1};
+
+// The squares of a page that marks reach. There are as many along the longer side of any page. What lies beyond the
+// page counts for the squares at its edge.
+class page_squares {
+public:
+    void add(const pixel_box& page, const pixel_box& marks);
+    void join(const page_squares& others);
+    // Returns the pixels of the squares within the box, which isn't empty. Null tells that memory is short.
+    region* pixels(rip_context* ctx, const pixel_box& page, const pixel_box& within) const;
+
+private:
+    static constexpr int32_t along_side = 64;
+    static int32_t side_of(const pixel_box& page) {
+        return std::max(page.x1 - page.x0, page.y1 - page.y0) / along_side + 1;
+    }
+    std::array<uint64_t, along_side> rows{}; // with a bit for each square
+};
+
 class recorded_groups {
 public:
+    pixel_box page{}; // It is set before the first group.
+
     void follow(const control_request& request); // after it was recorded
-    void add_mark(dl_rows reached);              // A mark is recorded, which reaches these rows.
+    void add_mark(const pixel_box& reached);     // A mark is recorded, which reaches these pixels.
 
     // Returns the parameters that the next mark needs, unless they are in force.
     const tr_params* missing_params() const { return in_force == params ? nullptr : &params; }
@@ -41,6 +67,8 @@ public:
         return request.code == control::group_end && !open.empty() ? open.back().number : next_number();
     }
     dl_rows rows_that_need(uint32_t number) const { return groups[number].needed; }
+    // Returns where marks are seen through a soft mask. It is null for other groups.
+    const page_squares* squares_that_need(uint32_t number) const { return groups[number].seen_through.get(); }
     // Tells whether no mark is seen through this soft mask once the group `next` begins.
     bool is_mask_over(uint32_t number, uint32_t next) const { return groups[number].seen_through_until <= next; }
 
@@ -52,13 +80,15 @@ private:
         bool is_open;
         // For a soft mask: the last mark that is seen through it lies before the group of this number.
         uint32_t seen_through_until = 0;
+        std::unique_ptr<page_squares> seen_through{}; // For a soft mask that has ended: marks behind it lie here.
     };
     struct open_group {
         uint32_t number;
         bool is_mask;
         tr_params outside; // The finished group is painted with these.
+        page_squares reached{};
     };
-    void need_mask(int32_t id, dl_rows rows);
+    void need_mask(int32_t id, dl_rows rows, const page_squares& squares);
 
     std::vector<group> groups;
     std::vector<open_group> open;

@@ -1,4 +1,5 @@
 #include "rip/displaylist/groups.h"
+#include "rip/graphics/graphicstest.h"
 
 #include <gtest/gtest.h>
 
@@ -18,6 +19,7 @@ protected:
         tell<control::group_begin>({.flags = flags});
         return number;
     }
+    void addMark(dl_rows rows) { groups.add_mark({0, 1, rows.y0, rows.y1}); }
     void seeThrough(int32_t mask) {
         tr_params params;
         params.soft_mask = mask;
@@ -36,18 +38,18 @@ TEST_F(Groups, aMaskCountsForMarksBehindTheGroupThatHoldsIt) {
     begin(); // the page's own
     const uint32_t outer = begin();
     const uint32_t unused = begin(tr_group_softmask);
-    groups.add_mark({0, 90});
+    addMark({0, 90});
     tell<control::group_end>(1);
     const uint32_t mask = begin(tr_group_softmask);
-    groups.add_mark({0, 90});
+    addMark({0, 90});
     tell<control::group_end>(2);
     seeThrough(2);
-    groups.add_mark({10, 20});
+    addMark({10, 20});
     EXPECT_EQ(rowsOf(mask), "10-20");
     tell<control::group_end>(no_mask);
     EXPECT_EQ(rowsOf(outer), "10-20");
     seeThrough(2);
-    groups.add_mark({50, 60});
+    addMark({50, 60});
     EXPECT_EQ(rowsOf(mask), "10-60");
     EXPECT_EQ(rowsOf(outer), "10-60");
     EXPECT_EQ(rowsOf(unused), "none");
@@ -67,6 +69,30 @@ TEST_F(Groups, aMaskIsOverBehindItsLastMark) {
     EXPECT_FALSE(groups.is_mask_over(mask, masked));
     EXPECT_FALSE(groups.is_mask_over(mask, within));
     EXPECT_TRUE(groups.is_mask_over(mask, behind));
+}
+
+using PageSquares = GraphicsTest;
+
+// The squares have three pixels on each side. Marks beyond the page may be seen in those at its edge.
+TEST_F(PageSquares, haveThePixelsOfWhatTheyMeet) {
+    const pixel_box page{0, 190, 0, 30};
+    page_squares squares, others;
+    squares.add(page, {4, 5, 5, 7});
+    squares.add(page, {5, 5, 0, 30}); // has no pixels
+    others.add(page, {17, 999, 0, 1});
+    others.add(page, {-99, -98, -99, -98});
+    squares.join(others);
+    const ps_owner pixels(ctx, squares.pixels(ctx, page, {1, 20, 1, 8}));
+    ASSERT_TRUE(pixels);
+    EXPECT_EQ(picture(pixels, 24, 9), "........................\n"
+                                      "...###..................\n"
+                                      "...###..................\n"
+                                      "...###..................\n"
+                                      "...###..................\n"
+                                      "...###..................\n"
+                                      ".##............#####....\n"
+                                      ".##............#####....\n"
+                                      "........................\n");
 }
 
 } // namespace

@@ -40,7 +40,7 @@ struct image_recording {
     std::vector<float> decode;
     std::vector<uint32_t> keys; // The colour keys' lower limits come first, then their ranges.
     std::vector<uint8_t> outline;
-    int32_t y0, y1; // The image reaches these rows of the page.
+    pixel_box reached; // of the page
     bool tiled = false;
     uint32_t sample_bytes = 1;         // One pixel takes this many bytes.
     std::optional<fine_samples> finer; // Only some samples of the image are kept.

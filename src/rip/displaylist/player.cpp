@@ -389,8 +389,9 @@ rip_status dl_player::clip_region(dl_position at, region* within, ps_owner<regio
 
 rip_status dl_player::apply_page_clip(dl_position at) {
     rip_path* clip = at ? nullptr : start_clip.get();
+    const uint32_t limit = limited_masks.empty() ? 0 : limited_masks.back().group;
     for (const page_clip& c : page_clips)
-        if (c.clip && c.at == at)
+        if (c.clip && c.at == at && c.limit == limit)
             clip = c.clip;
     if (!clip) {
         ps_owner<region*> shape;
@@ -402,7 +403,7 @@ rip_status dl_player::apply_page_clip(dl_position at) {
         clip = made;
         page_clip& kept = page_clips[next_page_clip];
         next_page_clip = (next_page_clip + 1) % static_cast<uint32_t>(std::size(page_clips));
-        kept = {at, std::move(made)};
+        kept = {at, limit, std::move(made)};
     }
     return dl_use_clip(ctx, clip, at ? 0 : start_clip_rule, node);
 }
@@ -675,13 +676,43 @@ rip_status dl_player::play_control(const dl_mark* mark) {
     }
     if (fraction.x != 0 || fraction.y != 0)
         follow_groups(request.code);
-    if (store.is_page)
-        RETURN_IF_FAILED(follow_masks(*record, request));
-    return send_control(ctx, request, node);
+    if (!store.is_page)
+        return send_control(ctx, request, node);
+    RETURN_IF_FAILED(follow_masks(*record, request));
+    const bool begins_mask = tr_begins_mask(request);
+    const uint32_t group = record->group;
+    const rip_status status = send_control(ctx, request, node);
+    if (begins_mask && !failed(status))
+        RETURN_IF_FAILED(limit_mask(group));
+    return status;
+}
+
+// The marks of a soft mask that has just begun are clipped to the squares that need it, if these are much less than its
+// area.
+rip_status dl_player::limit_mask(uint32_t group) {
+    constexpr int64_t least_pixels = 1 << 16; // Finding the squares takes longer than drawing less than this.
+    region* const clip = ctx->gs->clip->region;
+    const page_squares* const squares = store.groups.squares_that_need(group);
+    if (!squares || !page_region || !clip || clip->empty() || region_pixel_count(*clip) < least_pixels)
+        return rip_status::ok;
+    const ps_owner needed(ctx, squares->pixels(ctx, store.groups.page, {clip->x0, clip->x1, clip->y0, clip->y1}));
+    ps_owner limited(ctx, needed ? region_intersect(ctx, needed, page_region, region_result::owned) : nullptr);
+    if (!limited)
+        return rip_status::VMerror;
+    if (region_pixel_count(*limited) > region_pixel_count(*clip) / 2)
+        return rip_status::ok;
+    limited_masks.push_back({group, std::exchange(page_region, std::move(limited))});
+    changed |= 1U << item_clip;
+    return rip_status::ok;
 }
 
 // A page can have thousands of soft masks, of which few serve at a time.
 rip_status dl_player::follow_masks(const dl_control& record, const control_request& request) {
+    if (request.code == control::group_end && !limited_masks.empty() && limited_masks.back().group == record.group) {
+        page_region = std::move(limited_masks.back().outside);
+        limited_masks.pop_back();
+        changed |= 1U << item_clip;
+    }
     if (const auto* id = request.as<control::group_end>(); id && *id != no_mask) {
         std::erase_if(masks, [id](const drawn_mask& m) { return m.id == *id; });
         masks.push_back({*id, record.group});

@@ -81,6 +81,7 @@ private:
     rip_status play_control(const dl_mark* mark);
     void follow_groups(control request);
     rip_status follow_masks(const dl_control& record, const control_request& request);
+    rip_status limit_mask(uint32_t group);
     bool is_hidden(const dl_mark* mark);
     bool leaves_out(const dl_control& group) const;
 
@@ -100,6 +101,7 @@ private:
 
     struct page_clip {
         dl_position at;
+        uint32_t limit; // the number of the mask whose limits it lies within, see limited_masks
         ps_owner<rip_path*> clip;
     };
     page_clip page_clips[16];
@@ -125,6 +127,13 @@ private:
     };
     std::vector<drawn_mask> masks;
     size_t most_masks = 8; // When there are more, those that are over are looked for.
+
+    // These soft masks are being drawn, and page_region has only those of their pixels through which marks are seen.
+    struct limited_mask {
+        uint32_t group;
+        ps_owner<region*> outside; // what page_region was before
+    };
+    std::vector<limited_mask> limited_masks;
 
     bool skips_masks;           // Nothing on a page that isn't composited uses a soft mask.
     int32_t skipped_groups = 0; // This many open groups aren't drawn.

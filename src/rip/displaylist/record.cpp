@@ -80,12 +80,13 @@ int32_t whole(float v) {
     constexpr float limit = 1e9F;
     return static_cast<int32_t>(v > -limit ? std::min(v, limit) : -limit); // also of what isn't a number
 }
-// Rounding and the rules for thin shapes can add a row on each side.
-dl_rows rows_of(const device_box& box, float margin) {
-    return {whole(std::floor(box.y0 - margin)) - 2, whole(std::ceil(box.y1 + margin)) + 2};
+// Rounding and the rules for thin shapes can add a pixel on each side.
+pixel_box pixels_of(const device_box& box, float margin_x = 0, float margin_y = 0) {
+    return {whole(std::floor(box.x0 - margin_x)) - 2, whole(std::ceil(box.x1 + margin_x)) + 2,
+            whole(std::floor(box.y0 - margin_y)) - 2, whole(std::ceil(box.y1 + margin_y)) + 2};
 }
 
-void reaches(dl_store& s, dl_mark* mark, dl_rows r, bool always = false) {
+void reaches(dl_store& s, dl_mark* mark, const pixel_box& r, bool always = false) {
     mark->y0 = r.y0;
     mark->y1 = r.y1;
     dl_store::extent& e = s.extents.back();
@@ -164,7 +165,7 @@ void grow_box(rip_context* ctx, display_list* list, device_box box, float margin
     if (s.is_page && is_seen && s.open_spaces.composites_page())
         is_blended |= shown & dl_has_overprint ||
                       !s.blending.covers(ctx->gs->page_device->device_box, box, colour, ctx->gs->overprint());
-    if (const dl_rows r = rows_of(box, 0); is_blended)
+    if (const pixel_box r = pixels_of(box); is_blended)
         s.blending.add(r.y0, r.y1);
     if (box.x0 > box.x1 || box.y0 > box.y1)
         return;
@@ -549,7 +550,7 @@ rip_status dl_record_paint(rip_context* ctx, display_list* list, dl_paint paint)
         return error;
     mark->code = paint;
     mark->bits = static_cast<uint16_t>(path ? s.rule : shape->rule);
-    reaches(s, mark, erases ? dl_all_rows : rows_of(box, margin_y));
+    reaches(s, mark, erases ? dl_all_pixels : pixels_of(box, margin_x, margin_y));
     list->flags |= stroked ? dl_has_stroke : dl_has_fill;
     if (erases)
         dl_box_reset(list);
@@ -575,7 +576,7 @@ rip_status dl_record_glyphs(rip_context* ctx, display_list* list, glyph_run run)
     if (!mark)
         return error;
     std::memcpy(mark + 1, run.data(), run.size_bytes());
-    reaches(s, mark, {static_cast<int32_t>(box.y0), static_cast<int32_t>(box.y1)});
+    reaches(s, mark, {bounds->x0, bounds->x1, bounds->y0, bounds->y1});
     for (const placed_glyph& g : run)
         if (g.glyph)
             g.glyph->pinned = true;
@@ -615,7 +616,7 @@ rip_status dl_record_blend(rip_context* ctx, display_list* list, const blend_par
     std::memcpy(reinterpret_cast<uint8_t*>(copy) + colour, params.data, data);
     rip_path* clip = ctx->gs->clip;
     path_stroke_outline(ctx, clip);
-    reaches(s, mark, rows_of(clip->box, 0));
+    reaches(s, mark, pixels_of(clip->box));
     grow_box(ctx, list, clip->box, 0, 0, 0);
     return rip_status::ok;
 }
@@ -636,7 +637,7 @@ rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* ot
     device_box box = other->box;
     box = {box.x0 + dx, box.x1 + dx, box.y0 + dy, box.y1 + dy};
     const bool always = other->flags & dl_has_controls;
-    reaches(s, mark, always ? dl_all_rows : rows_of(box, 0), always);
+    reaches(s, mark, always ? dl_all_pixels : pixels_of(box), always);
     if (box.x0 <= box.x1)
         grow_box(ctx, list, box, 0, 0, other->flags & (dl_has_transparency | dl_has_overprint));
     list->flags |= other->flags & (dl_has_glyphs | dl_has_stroke | dl_has_fill | dl_has_image | dl_has_controls |
@@ -676,8 +677,10 @@ rip_status dl_record_control(rip_context*, display_list* list, const control_req
     mark->group = s.groups.number_of(request);
     if (request.size)
         std::memcpy(mark + 1, request.data, static_cast<size_t>(request.size));
+    if (s.is_page)
+        s.groups.page = s.ctx->gs->page_device->device_box;
     s.groups.follow(request);
-    reaches(s, mark, dl_all_rows, true);
+    reaches(s, mark, dl_all_pixels, true);
     list->flags |= dl_has_controls;
     return rip_status::ok;
 }
@@ -688,7 +691,7 @@ rip_status dl_record_marker(rip_context*, display_list* list, int64_t value) {
     if (!mark)
         return error;
     mark->value = value;
-    reaches(*list->store, mark, dl_all_rows, true);
+    reaches(*list->store, mark, dl_all_pixels, true);
     return rip_status::ok;
 }
 
@@ -892,7 +895,7 @@ rip_status put_image(dl_store& s, const image_recording& r) {
         bytes += colour_size;
     }
     copy(r.outline.data(), r.outline.size(), r.outline.size());
-    reaches(s, mark, {r.y0, r.y1});
+    reaches(s, mark, r.reached);
     return rip_status::ok;
 }
 
@@ -963,9 +966,7 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
         r->outline.resize((layout.bytes + 7) & ~size_t{7});
         put_path(r->outline.data(), image->outline, layout);
     }
-    const dl_rows reached = rows_of(box, 0);
-    r->y0 = reached.y0;
-    r->y1 = reached.y1;
+    r->reached = pixels_of(box);
     list->flags |= dl_has_image | (samples ? 0U : dl_has_stencil);
     grow_box(ctx, list, box, 0, 0, samples ? 0 : flags_of_cells(ctx->gs->colour, dl_has_transparency));
     s.image = std::move(r);

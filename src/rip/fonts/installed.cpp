@@ -161,6 +161,15 @@ face_program* installed_font(rip_context* ctx, std::string_view name) {
     return remembered(ctx, "%font%" + std::string(name), [&] { return read_font(ctx, name, 0); });
 }
 
+void forget_job_fonts(rip_context* ctx) {
+    std::erase_if(ctx->fonts->installed, [](const auto& item) {
+        if (item.first.starts_with("%font%") || item.first.starts_with("%ttfont%"))
+            return false;
+        program_release(item.second);
+        return true;
+    });
+}
+
 face_program* wide_font(rip_context* ctx) {
     return remembered(ctx, "%ttfont%", [&] {
         std::vector<uint8_t> bytes;

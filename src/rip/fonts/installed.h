@@ -17,6 +17,9 @@ face_program* installed_font(rip_context* ctx, std::string_view name);
 // none.
 face_program* wide_font(rip_context* ctx);
 
+// Forgets all programs but those of the engine's own font folders: the next job may have other fonts.
+void forget_job_fonts(rip_context* ctx);
+
 // True when the engine, the job or the host has a font program of this name, apart from a subset tag.
 bool font_is_known(rip_context* ctx, std::string_view name);
 // Returns the program of a Type 1, Type 2 or Type 42 font dictionary, borrowed, or null for any other font.

@@ -6,6 +6,7 @@
 #include "platform/memory.h"
 #include "platform/workbudget.h"
 #include "rip/kernel/context.h"
+#include "rip/kernel/engine.h"
 #include "rip/kernel/shortage.h"
 
 #include <algorithm>
@@ -585,6 +586,7 @@ void mem_shutdown(rip_context* ctx) {
 }
 
 uint64_t mem_reserved(const rip_context* ctx) { return ctx->mem->range_size; }
+uint64_t rip_instance_memory(const rip_context* ctx) { return ctx->mem->committed; }
 uint64_t mem_bytes_in_use(const rip_context* ctx) { return ctx->mem->bytes_in_use; }
 void mem_note_shortage(rip_context* ctx) {
     if (ctx->mem)

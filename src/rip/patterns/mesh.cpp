@@ -317,9 +317,11 @@ private:
         const rip_status status = each_near_shape([&](const mesh_shape& shape) {
             draw(shape);
             too_many = work > most_layers * rows * width;
-            return !too_many;
+            return !too_many && !ctx->work.is_spent();
         });
         const rip_status drawn = too_many ? draw_backwards() : status;
+        if (ctx->work.is_spent())
+            return rip_status::timeout;
         if (side > 1 && maker.bytes == 2)
             even_out_cells<uint16_t>();
         else if (side > 1)
@@ -390,7 +392,7 @@ private:
             }
         }
         std::vector<mesh_shape> shapes;
-        for (size_t part = parts.size(); part > 0 && free_pixels > 0; --part) {
+        for (size_t part = parts.size(); part > 0 && free_pixels > 0 && !ctx->work.is_spent(); --part) {
             mesh_position at = parts[part - 1];
             shapes.clear();
             for (bool found = true; shapes.size() < in_part && !failed(next(at, found)) && found;)
@@ -422,7 +424,7 @@ private:
         size_t row = (cells + in_row - 2) / (in_row - 1); // The last one may be cut off.
         std::vector<vertex> above(in_row), below(cells - (row - 1) * (in_row - 1) + 1);
         RETURN_IF_FAILED(read_row(row, below));
-        for (; row > 0 && free_pixels > 0; --row) {
+        for (; row > 0 && free_pixels > 0 && !ctx->work.is_spent(); --row) {
             RETURN_IF_FAILED(read_row(row - 1, above));
             for (size_t i = below.size() - 1; i > 0 && free_pixels > 0; --i) {
                 draw(below[i - 1], above[i], below[i]);
@@ -610,7 +612,10 @@ private:
                 std::max({a.y, b.y, c.y})};
     }
 
+    // draw_strip finds the budget spent.
     void draw(const mesh_shape& shape) {
+        constexpr uint64_t per_shape = 1000;
+        static_cast<void>(rip_spend(ctx, per_shape));
         if (has_patches())
             draw_patch(grid_of(shape), shape.corners);
         else
@@ -783,6 +788,8 @@ private:
             };
             const auto fill = [&](std::vector<vertex>& row, int iv) {
                 each_column([&](int first, int end) {
+                    constexpr uint64_t per_vertex = 1000; // with the triangles beside it, which may lie hidden
+                    static_cast<void>(rip_spend(ctx, per_vertex * static_cast<uint64_t>(end - first + 1)));
                     for (int iu = first; iu <= end; ++iu)
                         row[static_cast<size_t>(iu)] = vertex_at(iu, iv);
                 });
@@ -821,11 +828,14 @@ private:
 
     bool is_covered(const touched& x, const touched& y) const {
         const int32_t from = std::max(visible.x0, x.first) - visible.x0, to = std::min(visible.x1, x.end) - visible.x0;
-        const int32_t end = std::min(strip_end, y.end) - strip_start;
-        for (int32_t row = std::max(strip_start, y.first) - strip_start; row < end; ++row)
-            if (free_in_row[static_cast<size_t>(row)] && find_free(row, from, to) < to)
-                return false;
-        return true;
+        const int32_t end = std::min(strip_end, y.end) - strip_start,
+                      first = std::max(strip_start, y.first) - strip_start;
+        int32_t row = first;
+        while (row < end && (!free_in_row[static_cast<size_t>(row)] || find_free(row, from, to) >= to))
+            ++row;
+        constexpr uint64_t per_row = 50;
+        static_cast<void>(rip_spend(ctx, per_row * static_cast<uint64_t>(std::max(row - first, 0))));
+        return row >= end;
     }
 
     // Returns the first pixel of the row's part that has no colour yet, or the end of that part.
@@ -854,6 +864,8 @@ private:
             return;
         const touched rows(bottom, top);
         const int32_t y0 = std::max(strip_start, rows.first), y1 = std::min(strip_end, rows.end);
+        constexpr uint64_t per_row = 200;
+        static_cast<void>(rip_spend(ctx, per_row * static_cast<uint64_t>(std::max(y1 - y0, 0))));
         const auto components = static_cast<size_t>(values);
         triangle_colours colours(a, b, c, components);
         for (int32_t y = y0; y < y1; ++y) {
@@ -873,6 +885,7 @@ private:
     }
 
     void paint(const triangle_colours& colours, int32_t y, int32_t first, int32_t end) {
+        static_cast<void>(rip_spend(ctx, static_cast<uint64_t>(end - first) * 10 * platform::work_budget::per_pixel));
         const size_t size = maker.size(), width = static_cast<size_t>(visible.x1 - visible.x0);
         const auto row = static_cast<size_t>(y - strip_start);
         paint_run(masks.data() + row * mask_bytes(), first - visible.x0, end - visible.x0);

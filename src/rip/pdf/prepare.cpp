@@ -358,8 +358,8 @@ private:
         return rip_status::ok;
     }
 
-    // Prepares entry after entry. Each returns a new reference to what takes its place, ps_no_value to remove
-    // it, or an error.
+    // Prepares entry after entry. Each returns a new reference to what takes its place, ps_no_value if there is
+    // nothing, or an error.
     using prepare_entry = ps_value (prepare_frame::*)(rip_context*, ps_value value);
     ps_value category(rip_context* ctx, resource_category which, step after, prepare_entry prepare) {
         ps_dict* dict = state->resources->category(which);
@@ -378,7 +378,7 @@ private:
                 ps_pop(ctx, std::max(ps_operand_count(ctx) - operands, 0));
                 result = ps_no_value;
             }
-            RETURN_IF_FAILED(replace(ctx, dict, entry.key, result));
+            RETURN_IF_FAILED(ps_dict_give(ctx, dict, entry.key, result == ps_no_value ? pdf_lost_resource : result));
         }
         next = after;
         slot = 0;

@@ -123,6 +123,8 @@ ps_value pdf_resource_lookup(const pdf_resources* resources, resource_category c
         const ps_value found = dict ? ps_dict_get(dict, name) : ps_no_value;
         if (found == ps_no_value)
             continue;
+        if (found == pdf_lost_resource)
+            return ps_no_value;
         if (used && from != resources)
             ++from->lent;
         return found;

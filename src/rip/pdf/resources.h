@@ -36,6 +36,10 @@ void pdf_resources_release(rip_context* ctx, pdf_resources* resources); // It ac
 // Hashes what the /Resources dictionary says, without the resources around it. The hash is never 0.
 uint64_t pdf_resources_hash(rip_context* ctx, const pdf_resources& resources);
 
+// Stands for a resource that is damaged or missing: another one of that name around the content must not take its
+// place.
+inline constexpr ps_value pdf_lost_resource = ps_value::of_bool(false);
+
 // Returns the resource as it is stored, without a new reference, or ps_no_value if no enclosing content has it.
 // `used` is false for what is looked up on the chance that the content needs it.
 ps_value pdf_resource_lookup(const pdf_resources* resources, resource_category category, ps_value name,

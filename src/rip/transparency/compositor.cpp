@@ -382,10 +382,31 @@ struct compositor::transfer_set {
     bool operator==(const transfer_set&) const = default;
 };
 
+// A mask is cut into the same tiles as the layers. Of each, only the run of values is kept that begins and ends with
+// another one than there is outside the mask.
 struct compositor::soft_mask {
-    pixel_box box{};
-    std::vector<uint16_t> values; // rows from the top down
+    struct run {
+        int32_t x0 = 0, x1 = 0;
+        uint32_t place = 0; // of its first value
+    };
+    pixel_box box{}; // around all runs
+    size_t columns = 0;
+    std::vector<run> runs; // in rows of this many
+    std::vector<uint16_t> values;
     uint16_t outside = 0;
+
+    size_t bytes() const { return values.size() * sizeof values[0] + runs.size() * sizeof runs[0]; }
+    size_t index_of(int32_t x, int32_t y) const {
+        const int32_t column = tiled_layer::column_of(x) - tiled_layer::column_of(box.x0);
+        return static_cast<size_t>(y - box.y0) * columns + static_cast<size_t>(column);
+    }
+    // Returns the run in the tile of this pixel, which may be empty.
+    run run_at(int32_t x, int32_t y) const {
+        const bool is_inside =
+            y >= box.y0 && y < box.y1 && x < box.x1 && tiled_layer::column_of(x) >= tiled_layer::column_of(box.x0);
+        const size_t index = is_inside ? index_of(x, y) : runs.size();
+        return index < runs.size() ? runs[index] : run{};
+    }
 };
 
 // ----- life
@@ -1030,8 +1051,10 @@ void compositor::keep_mask(layer& group, int32_t id) {
         return static_cast<uint16_t>(std::min((low * (256 - part) + high * part) >> 7, 65535U));
     };
     const uint16_t outside = made->outside = group.has_transfer ? transfer(0) : uint16_t{0};
-    // The mask's values take the place of the group's alphas. Only the part that differs from the outside is kept.
+    // The mask's values take the place of the group's alphas.
     pixel_box& box = made->box;
+    std::vector<tiled_layer::tile> parts; // These differ from the outside.
+    size_t count = 0;
     for (const auto [x, y, n] : group.tiles()) {
         const layer_pixels at = group.find(x, y);
         uint16_t* const values = at.alpha();
@@ -1046,34 +1069,40 @@ void compositor::keep_mask(layer& group, int32_t id) {
             ++from;
         while (from < to && values[to - 1] == outside)
             --to;
-        if (from < to)
-            box = box_around(box, {x + from, x + to, y, y + 1});
+        if (from == to)
+            continue;
+        box = box_around(box, {x + from, x + to, y, y + 1});
+        parts.push_back({x + from, y, to - from});
+        count += static_cast<size_t>(to - from);
     }
-    const auto width = static_cast<size_t>(box.x1 - box.x0);
-    made->values.assign(width * static_cast<size_t>(box.y1 - box.y0), outside);
-    for (const auto [x, y, n] : group.tiles())
-        if (const pixel_box part = common(box, {x, x + n, y, y + 1}); part.x0 < part.x1)
-            std::copy_n(group.find(part.x0, y).alpha(), part.x1 - part.x0,
-                        made->values.data() + static_cast<size_t>(box.y1 - 1 - y) * width + (part.x0 - box.x0));
+    if (!parts.empty())
+        made->columns = made->index_of(box.x1 - 1, box.y0) + 1;
+    made->runs.resize(made->columns * static_cast<size_t>(box.y1 - box.y0));
+    made->values.reserve(count);
+    for (const auto [x, y, n] : parts) {
+        made->runs[made->index_of(x, y)] = {x, x + n, static_cast<uint32_t>(made->values.size())};
+        const uint16_t* const values = group.find(x, y).alpha();
+        made->values.insert(made->values.end(), values, values + n);
+    }
     // Masks are used by what follows them, then those from before count again: when there are too many, the ones in
     // between go first. The newest serves until the next one is made, whatever the cells of patterns make meanwhile.
     if (id >= newest_mask.first)
         newest_mask = {id, made};
-    mask_bytes += made->values.size() * sizeof(uint16_t);
+    mask_bytes += made->bytes();
     for (auto old = masks.end(); mask_bytes > most_mask_bytes && old != masks.begin();)
         if (--old; old->second.use_count() == 1) {
-            mask_bytes -= old->second->values.size() * sizeof(uint16_t);
+            mask_bytes -= old->second->bytes();
             old = masks.erase(old);
         }
     std::shared_ptr<soft_mask>& place = masks[id]; // cells of a pattern make theirs anew
     if (place)
-        mask_bytes -= place->values.size() * sizeof(uint16_t);
+        mask_bytes -= place->bytes();
     place = std::move(made);
 }
 
 void compositor::drop_mask(int32_t id) {
     if (const auto found = masks.find(id); found != masks.end()) {
-        mask_bytes -= found->second->values.size() * sizeof(uint16_t);
+        mask_bytes -= found->second->bytes();
         masks.erase(found);
     }
 }
@@ -1186,7 +1215,7 @@ solid_paint compositor::paint_of(const band_writer& plane) const {
     return {byte * 0x0101010101010101 ^ plane.invert[0], ~uint64_t{0}, false};
 }
 
-// The alphas of a run: the mark's own times its opacity and the soft mask.
+// The alphas of a run that lies in one tile: the mark's own times its opacity and the soft mask.
 const uint16_t* compositor::alphas(int32_t x, int32_t y, int32_t n, const uint16_t* own, uint16_t* out) const {
     if (own && opacity == blend_one && !mask)
         return own;
@@ -1198,16 +1227,11 @@ const uint16_t* compositor::alphas(int32_t x, int32_t y, int32_t n, const uint16
         multiply(out, opacity, n);
     if (!mask)
         return out;
-    const pixel_box& box = mask->box;
-    const bool inside = y >= box.y0 && y < box.y1;
-    const int32_t from = inside ? std::clamp(box.x0 - x, 0, n) : n, to = inside ? std::clamp(box.x1 - x, from, n) : n;
+    const soft_mask::run run = mask->run_at(x, y);
+    const int32_t from = std::clamp(run.x0 - x, 0, n), to = std::clamp(run.x1 - x, from, n);
     multiply(out, mask->outside, from);
-    if (from < to) {
-        const uint16_t* values = mask->values.data() +
-                                 static_cast<size_t>(box.y1 - 1 - y) * static_cast<size_t>(box.x1 - box.x0) +
-                                 (x + from - box.x0);
-        multiply(out + from, values, to - from);
-    }
+    if (from < to)
+        multiply(out + from, mask->values.data() + run.place + (x + from - run.x0), to - from);
     multiply(out + to, mask->outside, n - to);
     return out;
 }

@@ -76,6 +76,7 @@ public:
     level_buffer memory;
 
     std::span<const tile> tiles() const { return made; }
+    static int32_t column_of(int32_t x) { return x >> std::countr_zero(unsigned{blend_run}); }
     size_t columns() const { return column_count; } // of tiles
     size_t column_at(int32_t x) const { return static_cast<size_t>(column_of(x) - column_of(box.x0)); }
     // The pixel must lie in the box. `find` answers none where no tile was made.
@@ -113,7 +114,6 @@ public:
     layer_pixels backdrop(int32_t x, int32_t y);
 
 private:
-    static int32_t column_of(int32_t x) { return x >> std::countr_zero(unsigned{blend_run}); }
     size_t place_of(int32_t x, int32_t y) const {
         return static_cast<size_t>(y - box.y0) * column_count + column_at(x);
     }

@@ -205,8 +205,8 @@ private:
     std::map<int64_t, shared_ptr<CDocumentLevelMetadata>> m_foreignSources;
     // The new names of top fields, by the id of their source and the name that they had there.
     std::map<std::pair<int64_t, CEDLString>, CEDLString> m_newFieldNames;
-    std::set<uint32_t> m_copiedPages;  // These pages are in the output a second time.
-    std::set<uint32_t> m_writtenPages; // These are the pages whose content is written anew.
+    std::set<uint32_t> m_copiedPages;     // These pages are in the output a second time.
+    std::vector<uint32_t> m_writtenPages; // These are the pages whose content is written anew.
 
     std::vector<shared_ptr<DIZ::IDOMOutline>> m_laterOutlines; // These follow the document's own, and may be null.
     std::vector<shared_ptr<IPDFDictionary>> m_activeBookmarks; // These have the actions of their files.

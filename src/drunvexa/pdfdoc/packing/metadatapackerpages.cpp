@@ -30,26 +30,19 @@ namespace {
 
 using PageRecord = CPDFDocumentStorage::PageRecord;
 
-void takeBoxes(const CPageBoxes& boxes, PageRecord& record) {
-    const CPDFPageSpace space = CPDFPageSpace::ofBoxInPoints(boxes.mediaBox, double(boxes.userUnit));
-    record.mediaBox = space.mediaBox;
-    record.userUnit = boxes.userUnit;
-    record.rotate = boxes.rotate;
-    record.cropBox = space.toPdfRect(boxes.cropBox);
-    record.bleedBox = space.toPdfRect(boxes.bleedBox);
-    record.trimBox = space.toPdfRect(boxes.trimBox);
-    record.artBox = space.toPdfRect(boxes.artBox);
-}
-
-void writeBoxes(const PageRecord& record) {
+void writeBoxes(const CPageBoxes& source, const PageRecord& record) {
+    const CPDFPageSpace space = record.getSpace();
     IPDFDictionary& page = *record.dictionary;
     if (record.userUnit != 1)
         page.put("UserUnit", IPDFReal::create(double(record.userUnit)));
     else
         page.remove("UserUnit");
     const std::pair<const char*, Rect> boxes[] = {
-        {"MediaBox", record.mediaBox}, {"CropBox", record.cropBox}, {"BleedBox", record.bleedBox},
-        {"TrimBox", record.trimBox},   {"ArtBox", record.artBox},
+        {"MediaBox", space.mediaBox},
+        {"CropBox", space.toPdfRect(source.cropBox)},
+        {"BleedBox", space.toPdfRect(source.bleedBox)},
+        {"TrimBox", space.toPdfRect(source.trimBox)},
+        {"ArtBox", space.toPdfRect(source.artBox)},
     };
     for (const auto& [key, box] : boxes) {
         if (box.isEmpty())
@@ -93,7 +86,9 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
                               const std::optional<CPDFPageSpace>& sourceSpace) {
     requireDocument();
     PageRecord record;
-    takeBoxes(page.boxes, record);
+    record.mediaBox = CPDFPageSpace::ofBoxInPoints(page.boxes.mediaBox, double(page.boxes.userUnit)).mediaBox;
+    record.userUnit = page.boxes.userUnit;
+    record.rotate = page.boxes.rotate;
     record.shift = page.shift;
     if (packOptionalContent)
         packOptionalContentGroups();
@@ -144,7 +139,7 @@ void CMetadataPacker::addPage(const CPageLevelMetadata& page, bool packOptionalC
     }
     noteLinks(record.dictionary, sourceId);
     packAnnotations(page, record, copies);
-    writeBoxes(record);
+    writeBoxes(page.boxes, record);
     const int32_t pageNumber = int32_t(getPageCount()) + 1;
     for (const DOMid id : page.domIds)
         m_announcedTargets.try_emplace(id, pageNumber);

@@ -113,7 +113,8 @@ void CMetadataPacker::setStructParents(uint32_t pageIndex, int32_t value) {
     const auto page = asDictionary(m_storage->lookupReference(m_storage->getPageReference(int32_t(pageIndex) + 1)));
     if (!page)
         throwError(errUndefined);
-    m_writtenPages.insert(pageIndex);
+    if (m_writtenPages.empty() || m_writtenPages.back() != pageIndex)
+        m_writtenPages.push_back(pageIndex);
     if (value < 0 || m_copiedPages.contains(pageIndex))
         page->remove("StructParents");
     else

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 
 namespace rip {
 namespace {
@@ -24,7 +25,9 @@ bool has_symbolic_encoding(dist_state& state, const ps_dict* font) {
         return true;
     const ps_array& names = *given.as<ps_array>();
     auto& last = state.part<dist_font_table>().last_encoding;
-    if (!std::ranges::equal(last.names, names)) {
+    // It is asked for nearly every glyph, and the library compares records one by one.
+    if (last.names.size() != names.length ||
+        memcmp(last.names.data(), names.items, names.length * sizeof(ps_value)) != 0) {
         last.names.assign(names.begin(), names.end());
         last.is_symbolic = std::ranges::any_of(last.names, [&state](ps_value name) {
             return name.is_name() && name.literal() != ".notdef"_n &&

@@ -406,19 +406,22 @@ void dist_code_for_glyph(dist_state& state, dist_face& face, const text_code& sh
     glyph.font->codes[glyph.code] = &glyph;
 }
 
+void dist_glyph_run_begin(dist_state& state) {
+    dist_font_table& table = state.part<dist_font_table>();
+    if (std::exchange(table.pages_before, state.pages_shown) != state.pages_shown || !state.ctx->dom)
+        table.shown.clear();
+}
+
 dist_coded_glyph dist_glyph_capture(dist_state& state, const text_glyph& shown) {
     rip_context* ctx = state.ctx;
     const font_record& record = *shown.record();
     glyph_program& program = *record.program;
     if (program.kind() == program_kind::outlines)
         return {};
-    const bool is_settled = ctx->dom && !program.grows;
     const dist_glyph_request request{&record, record.serial, shown.selector.bits, shown.glyph, shown.notdef};
     dist_font_table& table = state.part<dist_font_table>();
-    if (std::exchange(table.pages_before, state.pages_shown) != state.pages_shown)
-        table.shown_on_page.clear();
-    if (is_settled)
-        if (const auto known = table.shown_on_page.find(request); known != table.shown_on_page.end())
+    if (!program.grows)
+        if (const auto known = table.shown.find(request); known != table.shown.end())
             return known->second;
     const dist_host_font* host = dist_host_font_of(state, shown);
     const uint32_t host_cid = host && !dist_glyph_is_embedded(state, shown) ? host->cid_of(ctx, shown) : 0;
@@ -452,8 +455,8 @@ dist_coded_glyph dist_glyph_capture(dist_state& state, const text_glyph& shown) 
     dist_glyph& glyph = found->second;
     if (!by_cid) {
         const dist_coded_glyph coded{glyph.font, &glyph};
-        if (is_settled)
-            table.shown_on_page.emplace(request, coded);
+        if (!program.grows)
+            table.shown.emplace(request, coded);
         return coded;
     }
     if (shown.vertical && !glyph.has_vertical)

@@ -187,9 +187,10 @@ struct dist_font_table {
     std::map<std::string, dist_face*> by_host_name;
     // The key is the serial number of the downloaded font.
     std::map<uint64_t, dist_host_font> hosts;
-    // The glyphs of the page model's fonts that this page has shown. Those fonts neither change nor go within a page.
-    std::unordered_map<dist_glyph_request, dist_coded_glyph, dist_glyph_request::hash> shown_on_page;
-    int32_t pages_before = 0; // `shown_on_page` belongs to the page after these.
+    // The glyphs that this page has shown in the page model's fonts, which neither change nor go within a page. A
+    // PostScript program may change its fonts between two runs of text, so only those of one run are kept.
+    std::unordered_map<dist_glyph_request, dist_coded_glyph, dist_glyph_request::hash> shown;
+    int32_t pages_before = 0; // `shown` belongs to the page after these.
     std::unordered_set<std::string, text_hash, std::equal_to<>> latin_names;
     struct {
         std::vector<ps_value> names;
@@ -201,6 +202,8 @@ struct dist_font_table {
 
 // ----- fonts.cpp
 
+// Call this before the glyphs of a run of text are captured.
+void dist_glyph_run_begin(dist_state& state);
 // Finds the code of a font program's glyph; when it is first shown, the glyph is copied.
 dist_coded_glyph dist_glyph_capture(dist_state& state, const text_glyph& shown);
 // Gives a new glyph of a simple font its name, its Unicode value and a code: its own, if that is free.

@@ -142,6 +142,7 @@ rip_status code_glyphs(dist_content& content, std::span<const text_glyph> run, b
     }
     if (!visible && !is_blank_text(state, run))
         coded.glyphs.clear();
+    dist_glyph_run_begin(state);
     for (const text_glyph* g : coded.glyphs)
         if (!coded.codes.emplace_back(dist_glyph_capture(state, *g)).font)
             return rip_status::ok;

@@ -12,7 +12,14 @@ namespace rip {
 
 // ----- making and finding
 
+void dist_object::pack() {
+    if (!std::exchange(packed, true))
+        value = dist_string{dist_value_pack(value)};
+}
+
 dist_dict& dist_object::dict() {
+    if (std::exchange(packed, false))
+        value = dist_value_unpack(value.text());
     if (!value.as<dist_dict>())
         value = dist_dict();
     return *value.as<dist_dict>();
@@ -46,6 +53,7 @@ dist_spool& dist_obj_begin_stream(dist_state& state, dist_object& object) {
 
 void dist_obj_discard(dist_object& object) {
     object.value = dist_value();
+    object.packed = false;
     object.stream.reset();
 }
 

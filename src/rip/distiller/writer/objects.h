@@ -35,13 +35,16 @@ struct dist_object {
     // The number is 0 until one is given. In an incremental update, set both to replace an object of the old file.
     int32_t number = 0, generation = 0;
     dist_object_kind kind = dist_object_kind::ordinary;
-    bool written = false;
+    bool written = false, packed = false;
 
     // A stream is compressed and made ASCII when it is written, as the job's parameters say. One whose dictionary has a
     // Filter is not compressed again.
     bool always_compress = false, never_compress = false;
     bool always_ascii85 = false, never_ascii85 = false;
     bool never_encrypt = false;
+
+    // Keeps the value in less memory until dict is called. Nothing else may read it meanwhile.
+    void pack();
 
     // These return the value, which first becomes an empty dictionary or array if it is anything else.
     dist_dict& dict();

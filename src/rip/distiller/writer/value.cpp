@@ -5,6 +5,7 @@
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace rip {
 
@@ -93,6 +94,109 @@ std::optional<std::array<float, 4>> dist_four_numbers(const dist_value& value) {
 }
 
 namespace {
+
+// Every value begins with the index of its type in dist_value::content. Numbers have seven bits in a byte, the lowest
+// first, and all bytes but the last have the top bit set.
+struct value_packer {
+    std::string& bytes;
+
+    template<class Plain> void operator()(const Plain& value) const {
+        bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
+    }
+    void operator()(std::monostate) const {}
+    void operator()(int64_t integer) const { number(static_cast<uint64_t>(integer)); }
+    void operator()(const dist_name& name) const { text(name.text); }
+    void operator()(const dist_string& string) const { text(string.bytes); }
+    void operator()(const dist_array& array) const {
+        number(array.size());
+        for (const dist_value& item : array)
+            add(item);
+    }
+    void operator()(const dist_dict& dict) const {
+        number(dict.size());
+        for (const auto& [key, item] : dict) {
+            text(key);
+            add(item);
+        }
+    }
+    void number(uint64_t left) const {
+        for (; left >= 0x80; left >>= 7)
+            bytes += static_cast<char>(left | 0x80);
+        bytes += static_cast<char>(left);
+    }
+    void text(const std::string& chars) const {
+        number(chars.size());
+        bytes += chars;
+    }
+    void add(const dist_value& value) const {
+        (*this)(static_cast<uint8_t>(value.variant().index()));
+        std::visit(*this, value.variant());
+    }
+};
+
+struct value_unpacker {
+    std::string_view bytes;
+
+    template<class Plain> Plain take() {
+        Plain plain;
+        std::memcpy(&plain, bytes.data(), sizeof plain);
+        bytes.remove_prefix(sizeof plain);
+        return plain;
+    }
+    uint64_t number() {
+        uint64_t result = 0;
+        for (int shift = 0;; shift += 7) {
+            const auto byte = take<uint8_t>();
+            result |= static_cast<uint64_t>(byte & 0x7f) << shift;
+            if (byte < 0x80)
+                return result;
+        }
+    }
+    std::string text() {
+        const size_t size = number();
+        std::string chars(bytes.substr(0, size));
+        bytes.remove_prefix(size);
+        return chars;
+    }
+    dist_array array() {
+        dist_array items(number());
+        for (dist_value& item : items)
+            item = value();
+        return items;
+    }
+    dist_dict dict() {
+        dist_dict entries;
+        for (uint64_t left = number(); left > 0; --left) {
+            std::string key = text();
+            entries.append(std::move(key), value());
+        }
+        return entries;
+    }
+    dist_value value() {
+        switch (take<uint8_t>()) {
+        case 1:
+            return take<bool>();
+        case 2:
+            return static_cast<int64_t>(number());
+        case 3:
+            return take<double>();
+        case 4:
+            return dist_name{text()};
+        case 5:
+            return dist_string{text()};
+        case 6:
+            return array();
+        case 7:
+            return dict();
+        case 8:
+            return take<dist_object*>();
+        case 9:
+            return take<dist_old_reference>();
+        default:
+            return {};
+        }
+    }
+};
 
 struct digest_visitor {
     md5_ctx& md5;
@@ -223,6 +327,15 @@ ps_value dict_to_ps(rip_context* ctx, const dist_dict& source) {
 }
 
 } // namespace
+
+std::string dist_value_pack(const dist_value& value) {
+    std::string bytes;
+    value_packer{bytes}.add(value);
+    bytes.shrink_to_fit();
+    return bytes;
+}
+
+dist_value dist_value_unpack(std::string_view packed) { return value_unpacker{packed}.value(); }
 
 void dist_digest_add(md5_ctx& md5, const dist_value& value) {
     const digest_visitor visitor{md5};

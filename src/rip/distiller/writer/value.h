@@ -122,6 +122,10 @@ dist_array dist_matrix_array(const rip_matrix& m);
 // Returns the numbers of a rectangle, or nothing if the value is not an array of four numbers.
 std::optional<std::array<float, 4>> dist_four_numbers(const dist_value& value);
 
+// Writes the value with all that it contains into a short string, and reads such a string. An object is its address.
+std::string dist_value_pack(const dist_value& value);
+dist_value dist_value_unpack(std::string_view packed);
+
 using dist_digest = std::array<uint8_t, 16>;
 // Adds the value with all that it contains; a reference counts by the identity of its object.
 void dist_digest_add(md5_ctx& md5, const dist_value& value);
