@@ -96,6 +96,12 @@ TEST_F(BandPages, ManyMarks) {
         "ifelse grestore } for");
 }
 
+TEST_F(BandPages, MarksThatEachHaveTheirOwnColourAndPlace) {
+    expectSame(
+        "7 srand 10 10 40 60 rectfill 1 1 1500 { gsave 1500 div rand 9 mod 9 div 0 setrgbcolor rand 150 mod rand "
+        "211 mod translate 0 0 moveto rand 9 mod 5 lineto stroke 0 0 5 3 rectfill grestore } for");
+}
+
 TEST_F(BandPages, TransferFunctionsHoldForTheMarksBehindThem) {
     expectSame("10 10 50 50 rectfill { 1 exch sub } settransfer 80 80 50 50 rectfill 0.8 setgray 80 10 50 50 rectfill");
 }

@@ -49,12 +49,11 @@ public:
 };
 
 // Objects with equal content have equal hashes, whatever their addresses.
-class IDOMHashable {
+class IDOMHashable : public IEDLObject {
 public:
-    virtual ~IDOMHashable() = default;
-
-    // Hashes the content into a state of 0; many classes replace it. Returns false when the content can't be read.
-    virtual bool hash(uint64_t& state) = 0;
+    // Hashes the content into a state of 0; many classes replace it. Returns false for an object of a class that has no
+    // hash, and when the content can't be read.
+    virtual bool hash(uint64_t& /*state*/) { return false; }
     uint64_t hashOrThrow();
 };
 

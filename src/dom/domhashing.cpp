@@ -44,10 +44,7 @@ void hashVector32(const CEDLVector<uint32_t>& values, uint64_t& state) {
         hashValue(value, state);
 }
 
-bool IDOMBrush::hashInto(uint64_t& state) {
-    auto* hashable = dynamic_cast<IDOMHashable*>(this);
-    return hashable && hashHashable(*hashable, state);
-}
+bool IDOMBrush::hashInto(uint64_t& state) { return hashHashable(*this, state); }
 
 namespace {
 

@@ -56,16 +56,19 @@ const PValue* CEDLNodeProperties::find(std::string_view key) const {
     return entry ? &entry->value : nullptr;
 }
 
-CEDLNodeProperties::List CEDLNodeProperties::share(Entries entries) {
+CEDLNodeProperties::List CEDLNodeProperties::share(Entries entries, uint64_t userData) {
     using Recent = CRecentObjects<const CEDLNodeProperties>;
-    if (List same = Recent::find([&](const CEDLNodeProperties& known) { return known.m_entries == entries; }))
+    const auto isSame = [&](const CEDLNodeProperties& known) {
+        return known.m_userData == userData && known.m_entries == entries;
+    };
+    if (List same = Recent::find(isSame))
         return same;
     // Only lists of numbers are remembered, so that no object lives longer than its node.
     const bool holdsNumbers = std::ranges::all_of(entries, [](const Entry& entry) {
         const PValue::Kind kind = entry.value.kind();
         return kind == PValue::boolean || kind == PValue::integer || kind == PValue::real;
     });
-    List list = new CEDLNodeProperties(std::move(entries));
+    List list = new CEDLNodeProperties(std::move(entries), userData);
     if (holdsNumbers)
         Recent::add(list);
     return list;
@@ -83,7 +86,7 @@ CEDLNodeProperties::List CEDLNodeProperties::with(const List& before, std::strin
         entries[size_t(entry - before->m_entries.data())].value = value;
     else
         entries.push_back({value, id, id ? CEDLString() : CEDLString(key)});
-    return share(std::move(entries));
+    return share(std::move(entries), before ? before->m_userData : 0);
 }
 
 CEDLNodeProperties::List CEDLNodeProperties::without(const List& before, std::string_view key) {
@@ -92,7 +95,11 @@ CEDLNodeProperties::List CEDLNodeProperties::without(const List& before, std::st
         return before;
     Entries entries = before->m_entries;
     entries.erase(entries.begin() + (entry - before->m_entries.data()));
-    return share(std::move(entries));
+    return share(std::move(entries), before->m_userData);
+}
+
+CEDLNodeProperties::List CEDLNodeProperties::withUserData(const List& before, uint64_t userData) {
+    return share(before ? before->m_entries : Entries(), userData);
 }
 
 // Keys one after another, as the two stores hand them out.

@@ -36,9 +36,9 @@ inline constexpr std::string_view markedInForm = "MarkedInForm";
 inline constexpr std::string_view deviceParams = "DeviceParams";
 } // namespace nodekey
 
-// The properties of one node. A node has few, so they form a list, in the order in which the keys were first set.
-// Thousands of consecutive marks carry the same few numbers; a list therefore never changes, and equal lists are
-// shared.
+// The properties of one node, and its user data. A node has few, so they form a list, in the order in which the keys
+// were first set. Thousands of consecutive marks carry the same few numbers; a list therefore never changes, and equal
+// lists are shared.
 class CEDLNodeProperties final : public IRCObject {
 public:
     using List = shared_ptr<const CEDLNodeProperties>;
@@ -47,6 +47,10 @@ public:
     // errBadArguments for the key "DeviceParams".
     static List with(const List& before, std::string_view key, const PValue& value);
     static List without(const List& before, std::string_view key);
+    static List withUserData(const List& before, uint64_t userData);
+
+    uint64_t getUserData() const { return m_userData; }
+    bool isEmpty() const { return m_entries.empty(); } // There may be user data all the same.
 
     // Returns null for an absent key.
     const PValue* find(std::string_view key) const;
@@ -71,11 +75,12 @@ private:
     };
     using Entries = std::vector<Entry>;
 
-    explicit CEDLNodeProperties(Entries entries) : m_entries(std::move(entries)) {}
+    CEDLNodeProperties(Entries entries, uint64_t userData) : m_entries(std::move(entries)), m_userData(userData) {}
     const Entry* findEntry(std::string_view key) const;
-    static List share(Entries entries);
+    static List share(Entries entries, uint64_t userData);
 
     const Entries m_entries;
+    const uint64_t m_userData;
 };
 
 // A property set of any size. Its keys are enumerated in no particular order.

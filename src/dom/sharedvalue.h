@@ -5,6 +5,7 @@
 #include "controller/values/geometry.h"
 
 #include <array>
+#include <atomic>
 #include <cstring>
 #include <functional>
 
@@ -34,7 +35,8 @@ struct CEqualBits {
 };
 
 // Thousands of consecutive marks have the same matrix and the same line style. This holds such a value in the room of a
-// pointer: equal values share one copy, and a T() takes none.
+// pointer: equal values share one copy, and a T() takes none. A value for which T::refersToObjects() is true is only
+// shared with the holders that were copied from this one, so that those objects don't live longer than their users.
 template<class T, class Equal = std::equal_to<T>> class CSharedValue {
 public:
     CSharedValue() = default;
@@ -45,15 +47,26 @@ public:
         if (m_copy)
             return;
         m_copy = new Copy(value);
+        if constexpr (requires { value.refersToObjects(); })
+            if (value.refersToObjects())
+                return;
         CRecentObjects<Copy>::add(m_copy);
     }
 
     const T& get() const { return m_copy ? m_copy->value : getDefault(); }
 
 private:
-    struct Copy final : IRCObject {
+    // A page may have a million of these, so they do without the virtual functions of IRCObject.
+    struct Copy {
         explicit Copy(const T& v) : value(v) {}
+        void addRef() const { references.fetch_add(1, std::memory_order_relaxed); }
+        void release() const {
+            if (references.fetch_sub(1, std::memory_order_acq_rel) == 1)
+                delete this;
+        }
+
         const T value;
+        mutable std::atomic<uint32_t> references{0};
     };
     static const T& getDefault() {
         static const T value{};

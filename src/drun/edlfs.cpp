@@ -197,7 +197,12 @@ private:
         if (!object || mode & rip::mode_truncate) {
             if (!(mode & (rip::mode_create | rip::mode_truncate)))
                 return nullptr;
+            constexpr uint64_t leastRoomOnDisk = 1 << 30; // The marks of a million paths take some hundred megabytes.
+            if (mode & rip::mode_on_disk && m_files.m_session->getTempStore()->getDiskRoom() < leastRoomOnDisk)
+                return nullptr;
             object = m_files.createTempFile(name);
+            if (mode & rip::mode_on_disk)
+                object->moveToDisk();
         }
         if (!writes) {
             const shared_ptr<IRAInputStream> reader = object->createReader(false);

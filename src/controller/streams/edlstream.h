@@ -22,7 +22,7 @@ using ReadAtCallback = int32_t (*)(void* context, void* buffer, int64_t position
 // This callback takes all count bytes.
 using WriteCallback = int32_t (*)(void* context, const void* buffer, uint32_t count);
 
-class IEDLStream : public virtual IEDLObject {
+class IEDLStream : public virtual IDOMHashable {
 public:
     virtual bool isOpen() = 0;
     virtual void open() = 0; // It throws when it fails.
@@ -56,7 +56,7 @@ public:
     virtual bool pushBackByte(uint8_t byte) = 0;
 };
 
-class IInputStream : public virtual IEDLStream, public virtual IDOMHashable {
+class IInputStream : public virtual IEDLStream {
 public:
     // Reads one byte. When none is left the result is 0, though some classes give 255 and others throw errIO.
     virtual uint8_t getByte();

@@ -692,8 +692,8 @@ private:
         return result;
     }
 
+    mutable CEDLSmallLock m_lock; // It comes first to fill the padding after the reference count.
     CSharedValue<CDOMOutlineFrame> m_frame;
-    mutable CEDLSmallLock m_lock;
 };
 
 // An outline of any length.
@@ -728,12 +728,13 @@ public:
     // Returns null if the elements can't be packed.
     static shared_ptr<IDOMPathGeometry> create(const CDOMPointsListPathGeometryData& data) {
         using Object = CRCObjectSingle<CDOMShortPathGeometry>;
+        static_assert(sizeof(Object) == sizeof(CDOMShortPathGeometry), "getPacked looks right behind the object");
         const CPackedElements packed(data.elements);
         if (!packed.size())
             return nullptr;
         auto* const object = new (::operator new(sizeof(Object) + packed.size())) Object;
         shared_ptr<IDOMPathGeometry> result = object;
-        packed.write(object->m_packed);
+        packed.write(reinterpret_cast<uint8_t*>(object + 1));
         object->setFrame(data);
         return result;
     }
@@ -742,20 +743,20 @@ public:
 private:
     CDOMPointsList getElements() const override {
         CDOMPointsList elements;
-        elements.reserve(CPackedElements::count(m_packed));
-        CPackedElements::forEach(m_packed, [&](const CDOMPointsListElement& element) { elements.append(element); });
+        elements.reserve(CPackedElements::count(getPacked()));
+        CPackedElements::forEach(getPacked(), [&](const CDOMPointsListElement& element) { elements.append(element); });
         return elements;
     }
     Rect measureElements(const Matrix& transform) const override {
         CDOMExtent extent;
-        CPackedElements::forEach(m_packed, [&](const CDOMPointsListElement& element) {
+        CPackedElements::forEach(getPacked(), [&](const CDOMPointsListElement& element) {
             if (element.kind != eClosePath && element.kind != eEndPath)
                 extent.add(transform.map(element.point));
         });
         return extent.getRect();
     }
 
-    uint8_t m_packed[1]; // the first of all bytes
+    const uint8_t* getPacked() const { return reinterpret_cast<const uint8_t*>(this + 1); }
 };
 
 shared_ptr<IDOMPathGeometry> createPointsListGeometry(CDOMPointsListPathGeometryData& data) {

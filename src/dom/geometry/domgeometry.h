@@ -6,7 +6,7 @@
 namespace DIZ {
 
 // Only the points-list geometry has a lock.
-class IDOMPathGeometry : public IEDLObject, public IDOMHashable {
+class IDOMPathGeometry : public IDOMHashable {
 public:
     using Figures = CEDLVector<shared_ptr<IDOMPathFigure>>;
 
@@ -63,7 +63,7 @@ public:
 
 // A figure is one connected subpath. An immutable figure or segment throws errImmutableGeometry for every change, but
 // its clones are mutable again.
-class IDOMPathFigure : public IEDLObject, public IDOMHashable {
+class IDOMPathFigure : public IDOMHashable {
 public:
     using Segments = CEDLVector<shared_ptr<IDOMPathSegment>>;
 
@@ -97,7 +97,7 @@ public:
 enum eSegmentType : int32_t { eSegmentArc = 1, eSegmentPolyLine, eSegmentPolyBezier, eSegmentPolyQuadraticBezier };
 
 // A segment starts where the previous one ended.
-class IDOMPathSegment : public IEDLObject, public IDOMHashable {
+class IDOMPathSegment : public IDOMHashable {
 public:
     using Points = CEDLVector<Point>;
 

@@ -7,7 +7,7 @@ namespace DIZ {
 
 // Two shapes can be combined or compared only if they have the same resolution. Each shape has a lock, but no operation
 // holds two of them at once.
-class IDOMShape : public IEDLObject, public IDOMHashable {
+class IDOMShape : public IDOMHashable {
 public:
     struct Data : CClassParams {
         DOM_RECORD(Data);

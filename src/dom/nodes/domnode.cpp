@@ -94,8 +94,17 @@ void IDOMNode::setProperty(std::string_view key, const PValue& value) {
 
 void IDOMNode::removeProperty(std::string_view key) { m_properties = CEDLNodeProperties::without(m_properties, key); }
 
+bool IDOMNode::hasProperties() const { return m_properties && !m_properties->isEmpty(); }
+
 shared_ptr<IInputEnumRC<CEDLString>> IDOMNode::getPropertyEnumerator() const {
     return m_properties ? m_properties->createEnumerator() : nullptr;
+}
+
+uint64_t IDOMNode::getUserData() const { return m_properties ? m_properties->getUserData() : 0; }
+
+void IDOMNode::setUserData(uint64_t value) {
+    if (value != getUserData())
+        m_properties = CEDLNodeProperties::withUserData(m_properties, value);
 }
 
 // ---- Links
@@ -261,7 +270,7 @@ bool IDOMNode::copyNodeData(const IDOMNode* source) {
     else if (source->m_properties)
         source->m_properties->forEach([this](std::string_view key, const PValue& value) { setProperty(key, value); });
     m_flags.setWord(source->m_flags.getWord() & ~(1u << CDOMNodeFlags::completeBit));
-    m_userData = source->m_userData;
+    setUserData(source->getUserData());
     return true;
 }
 

@@ -54,14 +54,14 @@ public:
     virtual eDOMNodeType getNodeType() const = 0;
 
     // The user data is any value that the node's owner likes, usually a DOMid. Clones inherit it.
-    uint64_t getUserData() const { return m_userData; }
-    void setUserData(uint64_t value) { m_userData = value; }
+    uint64_t getUserData() const;
+    void setUserData(uint64_t value);
 
     // getProperty returns false for an absent key; if the node has other properties, it also empties the value.
     bool getProperty(std::string_view key, PValue& value) const;
     void setProperty(std::string_view key, const PValue& value);
     void removeProperty(std::string_view key);
-    bool hasProperties() const { return m_properties != nullptr; }
+    bool hasProperties() const;
     // Yields the keys in the order in which they were first set, or returns null if the node never had a property.
     shared_ptr<IInputEnumRC<CEDLString>> getPropertyEnumerator() const;
 
@@ -162,8 +162,7 @@ private:
     shared_ptr<IDOMNode> m_nextSibling;
     IDOMNode* m_previous = nullptr; // The previous sibling, or the last one if this is the first.
     IDOMNode* m_parent = nullptr;
-    uint64_t m_userData = 0;
-    shared_ptr<const CEDLNodeProperties> m_properties; // This is null until the first setProperty.
+    shared_ptr<const CEDLNodeProperties> m_properties; // This is null until there are properties or user data.
 };
 
 // A node class T is instantiated as CRCObjectSingle<CDOMNodeSingle<T>>. This layer tears the node down while T's own

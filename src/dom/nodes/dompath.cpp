@@ -25,8 +25,8 @@ DOM_RECORD_BODY(IDOMPathNode::Data, Data);
 
 namespace {
 
-// How the line is drawn, without its brush.
-struct CDOMPathStroke {
+// How the path is painted, without its own brushes.
+struct CDOMPathStyle {
     double thickness = 1;
     double miterLimit = 10;
     double dashOffset = 0;
@@ -35,50 +35,25 @@ struct CDOMPathStroke {
     eLineCap endLineCap = eCapFlat;
     eLineCap dashCap = eCapFlat;
     eMiterStyle miterStyle = eMiterClipped;
-    bool thin = false;
-    bool adjusted = false;
-    bool overprint = false;
-    CEDLVector<double> dashes;
-
-    bool operator==(const CDOMPathStroke&) const = default;
-};
-
-// What few paths have.
-struct CDOMPathAppearance : IRCObject {
     float opacity = 1;
     eBlendMode blendMode = eBlendNormal;
+    bool thin = false;
+    bool adjusted = false;
+    bool strokeOverprint = false;
+    bool fillOverprint = false;
+    bool overprintMode = false;
+    bool aliased = false;
     bool snapsToDevicePixels = false;
+    CEDLVector<double> dashes;
     shared_ptr<IDOMPathGeometry> clip;
     shared_ptr<IDOMBrush> opacityMask;
     shared_ptr<IDOMTarget> target;
     CEDLWString language;
     CEDLWString automationName;
     CEDLWString automationHelpText;
-};
 
-// A record of values that are mostly at their defaults: then there is none. Copies of a node share it until one of
-// them changes it.
-template<class T> class CSideRecord {
-public:
-    const T& get() const {
-        static const CRCObjectSingle<T> defaults{};
-        const T* record = m_record.get();
-        return record ? *record : defaults;
-    }
-    T& edit() {
-        if (!m_record)
-            m_record = new CRCObjectSingle<T>;
-        else if (m_record->getRefCount() != 1)
-            m_record = new CRCObjectSingle<T>(static_cast<const CRCObjectSingle<T>&>(*m_record));
-        return *m_record;
-    }
-    template<class V> void set(V T::*field, const V& value) {
-        if (!(get().*field == value))
-            edit().*field = value;
-    }
-
-private:
-    shared_ptr<T> m_record;
+    bool operator==(const CDOMPathStyle&) const = default;
+    bool refersToObjects() const { return clip || opacityMask || target; }
 };
 
 } // namespace
@@ -93,38 +68,36 @@ public:
         if (!record)
             return false;
         std::lock_guard lock(m_lock);
-        CDOMPathStroke stroke;
-        stroke.thickness = record->strokeThickness;
-        stroke.miterLimit = record->strokeMiterLimit;
-        stroke.dashOffset = record->strokeDashOffset;
-        stroke.lineJoin = record->strokeLineJoin;
-        stroke.startLineCap = record->strokeStartLineCap;
-        stroke.endLineCap = record->strokeEndLineCap;
-        stroke.dashCap = record->strokeDashCap;
-        stroke.miterStyle = record->strokeMiterStyle;
-        stroke.thin = record->thinStroke;
-        stroke.adjusted = record->strokeAdjust;
-        stroke.overprint = record->strokeOverprint;
-        stroke.dashes = m_stroke.get().dashes;
-        m_stroke = stroke;
+        CDOMPathStyle style;
+        style.thickness = record->strokeThickness;
+        style.miterLimit = record->strokeMiterLimit;
+        style.dashOffset = record->strokeDashOffset;
+        style.lineJoin = record->strokeLineJoin;
+        style.startLineCap = record->strokeStartLineCap;
+        style.endLineCap = record->strokeEndLineCap;
+        style.dashCap = record->strokeDashCap;
+        style.miterStyle = record->strokeMiterStyle;
+        style.opacity = record->opacity;
+        style.blendMode = record->blendMode;
+        style.thin = record->thinStroke;
+        style.adjusted = record->strokeAdjust;
+        style.strokeOverprint = record->strokeOverprint;
+        style.fillOverprint = record->fillOverprint;
+        style.overprintMode = record->overprintMode;
+        style.aliased = record->edgeMode == eEdgeAliased;
+        style.snapsToDevicePixels = record->snapsToDevicePixels;
+        style.dashes = m_style.get().dashes;
+        style.clip = record->clip;
+        style.opacityMask = record->opacityMask;
+        style.target = record->target;
+        style.language = record->language;
+        style.automationName = record->automationName;
+        style.automationHelpText = record->automationHelpText;
+        m_style = style;
         m_renderTransform = record->renderTransform;
         m_fill = record->fill;
         m_strokeBrush = record->stroke;
         m_geometry = record->geometry;
-        m_aliased = record->edgeMode == eEdgeAliased;
-        m_overprintMode = record->overprintMode;
-        m_fillOverprint = record->fillOverprint;
-
-        m_appearance = {};
-        m_appearance.set(&CDOMPathAppearance::opacity, record->opacity);
-        m_appearance.set(&CDOMPathAppearance::blendMode, record->blendMode);
-        m_appearance.set(&CDOMPathAppearance::snapsToDevicePixels, record->snapsToDevicePixels);
-        m_appearance.set(&CDOMPathAppearance::clip, record->clip);
-        m_appearance.set(&CDOMPathAppearance::opacityMask, record->opacityMask);
-        m_appearance.set(&CDOMPathAppearance::target, record->target);
-        m_appearance.set(&CDOMPathAppearance::language, record->language);
-        m_appearance.set(&CDOMPathAppearance::automationName, record->automationName);
-        m_appearance.set(&CDOMPathAppearance::automationHelpText, record->automationHelpText);
         return true;
     }
 
@@ -141,84 +114,84 @@ public:
         return m_renderTransform.get();
     }
     void setRenderTransform(const Matrix& transform) override { set(m_renderTransform, CSharedMatrix(transform)); }
-    float getOpacity() const override { return get(&CDOMPathAppearance::opacity); }
+    float getOpacity() const override { return get(&CDOMPathStyle::opacity); }
     void setOpacity(float opacity) override {
         requireArgument(opacity >= 0 && opacity <= 1);
-        set(&CDOMPathAppearance::opacity, opacity);
+        set(&CDOMPathStyle::opacity, opacity);
     }
-    eBlendMode getBlendMode() const override { return get(&CDOMPathAppearance::blendMode); }
+    eBlendMode getBlendMode() const override { return get(&CDOMPathStyle::blendMode); }
     void setBlendMode(eBlendMode mode) override {
         requireArgument(mode >= 0 && mode <= eBlendLuminosity);
-        set(&CDOMPathAppearance::blendMode, mode);
+        set(&CDOMPathStyle::blendMode, mode);
     }
-    eEdgeMode getEdgeMode() const override { return get(m_aliased) ? eEdgeAliased : eEdgeNormal; }
+    eEdgeMode getEdgeMode() const override { return get(&CDOMPathStyle::aliased) ? eEdgeAliased : eEdgeNormal; }
     void setEdgeMode(eEdgeMode mode) override {
         requireArgument(mode <= eEdgeAliased);
-        set(m_aliased, mode == eEdgeAliased);
+        set(&CDOMPathStyle::aliased, mode == eEdgeAliased);
     }
 
-    double getStrokeThickness() const override { return get(&CDOMPathStroke::thickness); }
-    void setStrokeThickness(double thickness) override { set(&CDOMPathStroke::thickness, thickness); }
-    bool getThinStroke() const override { return get(&CDOMPathStroke::thin); }
-    void setThinStroke(bool thin) override { set(&CDOMPathStroke::thin, thin); }
-    double getStrokeMiterLimit() const override { return get(&CDOMPathStroke::miterLimit); }
-    void setStrokeMiterLimit(double limit) override { set(&CDOMPathStroke::miterLimit, limit); }
-    eMiterStyle getStrokeMiterStyle() const override { return get(&CDOMPathStroke::miterStyle); }
+    double getStrokeThickness() const override { return get(&CDOMPathStyle::thickness); }
+    void setStrokeThickness(double thickness) override { set(&CDOMPathStyle::thickness, thickness); }
+    bool getThinStroke() const override { return get(&CDOMPathStyle::thin); }
+    void setThinStroke(bool thin) override { set(&CDOMPathStyle::thin, thin); }
+    double getStrokeMiterLimit() const override { return get(&CDOMPathStyle::miterLimit); }
+    void setStrokeMiterLimit(double limit) override { set(&CDOMPathStyle::miterLimit, limit); }
+    eMiterStyle getStrokeMiterStyle() const override { return get(&CDOMPathStyle::miterStyle); }
     void setStrokeMiterStyle(eMiterStyle style) override {
         requireArgument(style <= eMiterBeveled);
-        set(&CDOMPathStroke::miterStyle, style);
+        set(&CDOMPathStyle::miterStyle, style);
     }
-    double getStrokeDashOffset() const override { return get(&CDOMPathStroke::dashOffset); }
-    void setStrokeDashOffset(double offset) override { set(&CDOMPathStroke::dashOffset, offset); }
-    eLineJoin getStrokeLineJoin() const override { return get(&CDOMPathStroke::lineJoin); }
-    void setStrokeLineJoin(eLineJoin join) override { set(&CDOMPathStroke::lineJoin, join); }
-    eLineCap getStrokeStartLineCap() const override { return get(&CDOMPathStroke::startLineCap); }
-    void setStrokeStartLineCap(eLineCap cap) override { set(&CDOMPathStroke::startLineCap, cap); }
-    eLineCap getStrokeEndLineCap() const override { return get(&CDOMPathStroke::endLineCap); }
-    void setStrokeEndLineCap(eLineCap cap) override { set(&CDOMPathStroke::endLineCap, cap); }
-    eLineCap getStrokeDashCap() const override { return get(&CDOMPathStroke::dashCap); }
-    void setStrokeDashCap(eLineCap cap) override { set(&CDOMPathStroke::dashCap, cap); }
+    double getStrokeDashOffset() const override { return get(&CDOMPathStyle::dashOffset); }
+    void setStrokeDashOffset(double offset) override { set(&CDOMPathStyle::dashOffset, offset); }
+    eLineJoin getStrokeLineJoin() const override { return get(&CDOMPathStyle::lineJoin); }
+    void setStrokeLineJoin(eLineJoin join) override { set(&CDOMPathStyle::lineJoin, join); }
+    eLineCap getStrokeStartLineCap() const override { return get(&CDOMPathStyle::startLineCap); }
+    void setStrokeStartLineCap(eLineCap cap) override { set(&CDOMPathStyle::startLineCap, cap); }
+    eLineCap getStrokeEndLineCap() const override { return get(&CDOMPathStyle::endLineCap); }
+    void setStrokeEndLineCap(eLineCap cap) override { set(&CDOMPathStyle::endLineCap, cap); }
+    eLineCap getStrokeDashCap() const override { return get(&CDOMPathStyle::dashCap); }
+    void setStrokeDashCap(eLineCap cap) override { set(&CDOMPathStyle::dashCap, cap); }
 
-    bool getSnapsToDevicePixels() const override { return get(&CDOMPathAppearance::snapsToDevicePixels); }
-    void setSnapsToDevicePixels(bool snaps) override { set(&CDOMPathAppearance::snapsToDevicePixels, snaps); }
-    CEDLWString getLanguage() const override { return get(&CDOMPathAppearance::language); }
-    void setLanguage(const CEDLWString& language) override { set(&CDOMPathAppearance::language, language); }
-    shared_ptr<IDOMTarget> getTarget() const override { return get(&CDOMPathAppearance::target); }
-    void setTarget(const shared_ptr<IDOMTarget>& target) override { set(&CDOMPathAppearance::target, target); }
-    CEDLWString getAutomationName() const override { return get(&CDOMPathAppearance::automationName); }
-    void setAutomationName(const CEDLWString& name) override { set(&CDOMPathAppearance::automationName, name); }
-    CEDLWString getAutomationHelpText() const override { return get(&CDOMPathAppearance::automationHelpText); }
-    void setAutomationHelpText(const CEDLWString& text) override { set(&CDOMPathAppearance::automationHelpText, text); }
+    bool getSnapsToDevicePixels() const override { return get(&CDOMPathStyle::snapsToDevicePixels); }
+    void setSnapsToDevicePixels(bool snaps) override { set(&CDOMPathStyle::snapsToDevicePixels, snaps); }
+    CEDLWString getLanguage() const override { return get(&CDOMPathStyle::language); }
+    void setLanguage(const CEDLWString& language) override { set(&CDOMPathStyle::language, language); }
+    shared_ptr<IDOMTarget> getTarget() const override { return get(&CDOMPathStyle::target); }
+    void setTarget(const shared_ptr<IDOMTarget>& target) override { set(&CDOMPathStyle::target, target); }
+    CEDLWString getAutomationName() const override { return get(&CDOMPathStyle::automationName); }
+    void setAutomationName(const CEDLWString& name) override { set(&CDOMPathStyle::automationName, name); }
+    CEDLWString getAutomationHelpText() const override { return get(&CDOMPathStyle::automationHelpText); }
+    void setAutomationHelpText(const CEDLWString& text) override { set(&CDOMPathStyle::automationHelpText, text); }
 
     bool isDashed() const override {
         std::lock_guard lock(m_lock);
-        const CEDLVector<double>& dashes = m_stroke.get().dashes;
+        const CEDLVector<double>& dashes = m_style.get().dashes;
         return std::any_of(dashes.begin(), dashes.end(), [](double length) { return length > 0; });
     }
-    CEDLVector<double> getStrokeDashArray() const override { return get(&CDOMPathStroke::dashes); }
-    void setStrokeDashArray(const CEDLVector<double>& dashes) override { set(&CDOMPathStroke::dashes, dashes); }
+    CEDLVector<double> getStrokeDashArray() const override { return get(&CDOMPathStyle::dashes); }
+    void setStrokeDashArray(const CEDLVector<double>& dashes) override { set(&CDOMPathStyle::dashes, dashes); }
     uint32_t getStrokeDashCount() const override {
         std::lock_guard lock(m_lock);
-        return m_stroke.get().dashes.size();
+        return m_style.get().dashes.size();
     }
-    void clearStrokeDashArray() override { set(&CDOMPathStroke::dashes, CEDLVector<double>()); }
+    void clearStrokeDashArray() override { set(&CDOMPathStyle::dashes, CEDLVector<double>()); }
     void addStrokeDash(double length) override {
         std::lock_guard lock(m_lock);
-        CDOMPathStroke stroke = m_stroke.get();
-        stroke.dashes.push_back(length);
-        m_stroke = stroke;
+        CDOMPathStyle style = m_style.get();
+        style.dashes.push_back(length);
+        m_style = style;
     }
 
     shared_ptr<IDOMBrush> getFill() const override { return get(m_fill); }
     void setFill(const shared_ptr<IDOMBrush>& brush) override { set(m_fill, brush); }
     shared_ptr<IDOMBrush> getStroke() const override { return get(m_strokeBrush); }
     void setStroke(const shared_ptr<IDOMBrush>& brush) override { set(m_strokeBrush, brush); }
-    shared_ptr<IDOMBrush> getOpacityMask() const override { return get(&CDOMPathAppearance::opacityMask); }
-    void setOpacityMask(const shared_ptr<IDOMBrush>& mask) override { set(&CDOMPathAppearance::opacityMask, mask); }
+    shared_ptr<IDOMBrush> getOpacityMask() const override { return get(&CDOMPathStyle::opacityMask); }
+    void setOpacityMask(const shared_ptr<IDOMBrush>& mask) override { set(&CDOMPathStyle::opacityMask, mask); }
     shared_ptr<IDOMPathGeometry> getGeometry() const override { return get(m_geometry); }
     void setGeometry(const shared_ptr<IDOMPathGeometry>& geometry) override { set(m_geometry, geometry); }
-    shared_ptr<IDOMPathGeometry> getClip() const override { return get(&CDOMPathAppearance::clip); }
-    void setClip(const shared_ptr<IDOMPathGeometry>& clip) override { set(&CDOMPathAppearance::clip, clip); }
+    shared_ptr<IDOMPathGeometry> getClip() const override { return get(&CDOMPathStyle::clip); }
+    void setClip(const shared_ptr<IDOMPathGeometry>& clip) override { set(&CDOMPathStyle::clip, clip); }
 
     shared_ptr<IDOMNode> splitFillAndStroke(IEDLClassFactory* factory) override {
         requireArgument(factory);
@@ -254,14 +227,14 @@ public:
         return createFromRecord<IDOMShape>(factory, classid::CDOMShape, data, errUndefined);
     }
 
-    bool getFillOverprint() const override { return get(m_fillOverprint); }
-    void setFillOverprint(bool overprint) override { set(m_fillOverprint, overprint); }
-    bool getStrokeOverprint() const override { return get(&CDOMPathStroke::overprint); }
-    void setStrokeOverprint(bool overprint) override { set(&CDOMPathStroke::overprint, overprint); }
-    bool getOverprintMode() const override { return get(m_overprintMode); }
-    void setOverprintMode(bool mode) override { set(m_overprintMode, mode); }
-    bool getStrokeAdjust() const override { return get(&CDOMPathStroke::adjusted); }
-    void setStrokeAdjust(bool adjust) override { set(&CDOMPathStroke::adjusted, adjust); }
+    bool getFillOverprint() const override { return get(&CDOMPathStyle::fillOverprint); }
+    void setFillOverprint(bool overprint) override { set(&CDOMPathStyle::fillOverprint, overprint); }
+    bool getStrokeOverprint() const override { return get(&CDOMPathStyle::strokeOverprint); }
+    void setStrokeOverprint(bool overprint) override { set(&CDOMPathStyle::strokeOverprint, overprint); }
+    bool getOverprintMode() const override { return get(&CDOMPathStyle::overprintMode); }
+    void setOverprintMode(bool mode) override { set(&CDOMPathStyle::overprintMode, mode); }
+    bool getStrokeAdjust() const override { return get(&CDOMPathStyle::adjusted); }
+    void setStrokeAdjust(bool adjust) override { set(&CDOMPathStyle::adjusted, adjust); }
     eRenderingIntent getRenderingIntent() const override { return DIZ::getRenderingIntent(*this); }
     void setRenderingIntent(eRenderingIntent intent) override { DIZ::setRenderingIntent(*this, intent); }
     eBlackPointCompensation getBlackPointCompensation() const override { return DIZ::getBlackPointCompensation(*this); }
@@ -276,13 +249,13 @@ protected:
         if (bounds.isEmpty())
             return true;
         if (m_strokeBrush) {
-            const CDOMPathStroke& stroke = m_stroke.get();
-            double reach = stroke.thickness;
-            if (stroke.lineJoin == eJoinMiter)
-                reach = std::max(reach, 0.5 * stroke.miterLimit * reach);
+            const CDOMPathStyle& style = m_style.get();
+            double reach = style.thickness;
+            if (style.lineJoin == eJoinMiter)
+                reach = std::max(reach, 0.5 * style.miterLimit * reach);
             bounds = {bounds.x - reach, bounds.y - reach, bounds.width + 2 * reach, bounds.height + 2 * reach};
         }
-        if (const shared_ptr<IDOMPathGeometry>& clip = m_appearance.get().clip; clip && applyClip)
+        if (const shared_ptr<IDOMPathGeometry>& clip = m_style.get().clip; clip && applyClip)
             intersectRect(bounds, clip->getBounds(true));
         if (applyTransform)
             transformRectBounds(m_renderTransform.get(), bounds);
@@ -298,23 +271,17 @@ private:
         std::lock_guard lock(m_lock);
         field = value;
     }
-    template<class V> V get(V CDOMPathStroke::*field) const {
+    template<class V> V get(V CDOMPathStyle::*field) const {
         std::lock_guard lock(m_lock);
-        return m_stroke.get().*field;
+        return m_style.get().*field;
     }
-    template<class V> void set(V CDOMPathStroke::*field, const std::type_identity_t<V>& value) {
+    template<class V> void set(V CDOMPathStyle::*field, const std::type_identity_t<V>& value) {
         std::lock_guard lock(m_lock);
-        CDOMPathStroke stroke = m_stroke.get();
-        stroke.*field = value;
-        m_stroke = stroke;
-    }
-    template<class V> V get(V CDOMPathAppearance::*field) const {
-        std::lock_guard lock(m_lock);
-        return m_appearance.get().*field;
-    }
-    template<class V> void set(V CDOMPathAppearance::*field, const std::type_identity_t<V>& value) {
-        std::lock_guard lock(m_lock);
-        m_appearance.set(field, value);
+        if (m_style.get().*field == value)
+            return;
+        CDOMPathStyle style = m_style.get();
+        style.*field = value;
+        m_style = style;
     }
 
     shared_ptr<CDOMPathNode> makeCopy() const {
@@ -324,18 +291,14 @@ private:
         copy->m_fill = m_fill;
         copy->m_strokeBrush = m_strokeBrush;
         copy->m_geometry = m_geometry;
-        copy->m_stroke = m_stroke;
-        copy->m_appearance = m_appearance;
-        copy->m_aliased = m_aliased;
-        copy->m_overprintMode = m_overprintMode;
-        copy->m_fillOverprint = m_fillOverprint;
+        copy->m_style = m_style;
         copy->copyNodeData(this);
         return copy;
     }
 
     // Takes over how the two halves are composited: a plain group where that is not needed.
     shared_ptr<IDOMNode> makeContainer(IEDLClassFactory* factory) const {
-        const CDOMPathAppearance& look = m_appearance.get();
+        const CDOMPathStyle& look = m_style.get();
         if (look.blendMode != eBlendNormal)
             return IDOMTransparencyGroup::create(factory, m_renderTransform.get(), nullptr, look.opacity,
                                                  look.opacityMask, look.blendMode, nullptr, false, false);
@@ -350,15 +313,11 @@ private:
 
     // Plots have a million paths. What most of them have in common is kept only once.
     mutable CEDLSmallLock m_lock;
-    bool m_aliased = false;
-    bool m_overprintMode = false;
-    bool m_fillOverprint = false;
     CSharedMatrix m_renderTransform;
     shared_ptr<IDOMBrush> m_fill;
     shared_ptr<IDOMBrush> m_strokeBrush;
     shared_ptr<IDOMPathGeometry> m_geometry;
-    CSharedValue<CDOMPathStroke> m_stroke;
-    CSideRecord<CDOMPathAppearance> m_appearance;
+    CSharedValue<CDOMPathStyle> m_style;
 };
 
 shared_ptr<IDOMPathNode> IDOMPathNode::createFromData(IEDLClassFactory* factory, Data& data) {

@@ -4,6 +4,7 @@
 #include "dom/domclassid.h"
 #include "dom/geometry/domcompactgeometry.h"
 #include "dom/nodes/domgroup.h"
+#include "dom/paint/domcolorspace.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/geometry/domshape.h"
 #include "dom/domtest.h"
@@ -72,8 +73,11 @@ TEST_F(PathTest, outlinesFromTextsTakeLittleMemory) {
         EXPECT_LT((mallinfo2().uordblks - before) / outlines.size(), 224u);
 }
 
-TEST_F(PathTest, equalPathsTakeLittleMemoryAndChangeAlone) {
+TEST_F(PathTest, similarPathsTakeLittleMemoryAndChangeAlone) {
+    const auto space = IDOMColorSpaceDeviceRGB::create(factory);
     const auto makeLine = [&](uint32_t i) {
+        const float colour[] = {0, 0.5f, float(i) / 5000};
+        const auto brush = IDOMSolidColorBrush::createFromValues(factory, space, 1, colour);
         CDOMPointsListPathGeometryData data;
         data.factory = factory;
         data.transform = {0.24, 0, 0, 0.24, 7, 8};
@@ -83,7 +87,7 @@ TEST_F(PathTest, equalPathsTakeLittleMemoryAndChangeAlone) {
         data.elements.append(eEndPath, true, {});
         auto geometry = createPointsListGeometry(data);
         auto path =
-            IDOMPathNode::createStroked(factory, geometry, m_stroke, {2, 0, 0, 2, 5, 6}, nullptr, 0.7, 4, eJoinRound,
+            IDOMPathNode::createStroked(factory, geometry, brush, {2, 0, 0, 2, 5, 6}, nullptr, 0.7, 4, eJoinRound,
                                         eCapRound, eCapRound, eCapRound, eMiterBeveled, 1, {3, 2}, true);
         path->setRenderingIntent(eIntentPerceptual);
         return path;
@@ -93,7 +97,7 @@ TEST_F(PathTest, equalPathsTakeLittleMemoryAndChangeAlone) {
     for (uint32_t i = 0; i < paths.size(); ++i)
         paths[i] = makeLine(i);
     if (before)
-        EXPECT_LT((mallinfo2().uordblks - before) / paths.size(), 224u);
+        EXPECT_LT((mallinfo2().uordblks - before) / paths.size(), 280u);
 
     IDOMPathNode &changed = *paths[1], &other = *paths[2];
     changed.setStrokeThickness(9);

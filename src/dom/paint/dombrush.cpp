@@ -24,26 +24,55 @@ shared_ptr<IDOMBrush> IDOMBrush::getInverseTransformedBrush(IEDLClassFactory* fa
     return copy;
 }
 
-// Pages have as many of these as paths, so they go without a lock.
-class CDOMSolidColorBrush : public CDOMBrushImpl<IDOMSolidColorBrush, CEDLNoLock> {
+// A page may have a million of these, so they are small and go without a lock.
+class CDOMSolidColorBrush : public IDOMSolidColorBrush {
 public:
     const CClassID& getClassID() const override { return classid::CDOMSolidColorBrush; }
     eBrushType getBrushType() const override { return eSolidColorBrush; }
-    bool hash(uint64_t& state) override {
-        if (!m_data.color || !hashHashable(*m_data.color, state))
+    bool init(CClassParams* params) override {
+        const auto* record = dynamic_cast<const Data*>(params);
+        if (!record || !record->color || !isOpacity(record->opacity))
             return false;
-        hashBytes("SolidBrush", 10, state);
-        hashValue(m_data.opacity, state);
+        m_opacity = record->opacity;
+        m_color = record->color;
         return true;
     }
-    shared_ptr<IDOMColor> getColor() const override { return require(&Data::color, "Solid color brush has no color"); }
-    void setColor(const shared_ptr<IDOMColor>& color) override { setRequired(&Data::color, color); }
+    bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
+        Data data;
+        data.opacity = m_opacity;
+        data.color = m_color;
+        return cloneFromRecord(getClassID(), data, copy, factory);
+    }
+    bool hash(uint64_t& state) override {
+        if (!m_color || !hashHashable(*m_color, state))
+            return false;
+        hashBytes("SolidBrush", 10, state);
+        hashValue(m_opacity, state);
+        return true;
+    }
+    float getOpacity() const override { return m_opacity; }
+    void setOpacity(float opacity) override {
+        requireArgument(isOpacity(opacity));
+        m_opacity = opacity;
+    }
+    shared_ptr<IDOMColor> getColor() const override {
+        if (!m_color)
+            throwError(errBadBrush, "Solid color brush has no color");
+        return m_color;
+    }
+    void setColor(const shared_ptr<IDOMColor>& color) override {
+        requireArgument(bool(color));
+        m_color = color;
+    }
 
-protected:
-    bool accepts(const Data& data) const override { return data.color && data.opacity >= 0 && data.opacity <= 1; }
+private:
+    static bool isOpacity(float value) { return value >= 0 && value <= 1; }
+
+    float m_opacity = 1;
+    shared_ptr<IDOMColor> m_color;
 };
 
-class CDOMNullBrush : public CDOMBrushImpl<IDOMNullBrush, CEDLNoLock> {
+class CDOMNullBrush : public CDOMBrushImpl<IDOMNullBrush> {
 public:
     const CClassID& getClassID() const override { return classid::CDOMNullBrush; }
     eBrushType getBrushType() const override { return eNullBrush; }

@@ -6,7 +6,7 @@
 namespace DIZ {
 
 // Brushes are shared between nodes, caches and threads. Those that have a transform also have a lock.
-class IDOMBrush : public IEDLObject {
+class IDOMBrush : public IDOMHashable {
 public:
     virtual eBrushType getBrushType() const = 0;
     virtual float getOpacity() const = 0;
@@ -16,8 +16,8 @@ public:
     // makes no difference, that is this brush itself.
     shared_ptr<IDOMBrush> getInverseTransformedBrush(IEDLClassFactory* factory, const Matrix& transform);
 
-    // Folds the brush's appearance into the state; by default that is its IDOMHashable hash. Returns false if the brush
-    // can't be hashed, and nothing that is made with it may be cached by hash then.
+    // Folds the brush's appearance into the state; by default that is its hash. Returns false if the brush can't be
+    // hashed, and nothing that is made with it may be cached by hash then.
     virtual bool hashInto(uint64_t& state);
 };
 
@@ -28,7 +28,7 @@ public:
     virtual void setTransform(const Matrix& transform) = 0;
 };
 
-class IDOMSolidColorBrush : public IDOMBrush, public IDOMHashable {
+class IDOMSolidColorBrush : public IDOMBrush {
 public:
     struct Data : CClassParams {
         DOM_RECORD(Data);
@@ -49,7 +49,7 @@ public:
 };
 
 // The null brush paints nothing.
-class IDOMNullBrush : public IDOMBrush, public IDOMHashable {
+class IDOMNullBrush : public IDOMBrush {
 public:
     struct Data : CClassParams {
         float opacity = 1;

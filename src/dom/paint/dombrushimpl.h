@@ -19,7 +19,7 @@ inline void requireFactory(IEDLClassFactory* factory) {
 }
 
 // T is the brush's interface.
-template<class T, class Lock = CEDLCriticalSection> class CDOMBrushImpl : public T {
+template<class T> class CDOMBrushImpl : public T {
 public:
     using Data = typename T::Data;
 
@@ -76,7 +76,7 @@ protected:
         set(field, value);
     }
 
-    mutable Lock m_lock;
+    mutable CEDLCriticalSection m_lock;
     Data m_data;
 };
 

@@ -150,9 +150,9 @@ private:
         }
     }
 
-    Values m_values; // There is one for each component of the space.
-    float m_alpha = 1;
+    float m_alpha = 1; // It comes first to fill the padding after the reference count.
     shared_ptr<IDOMColorSpace> m_space;
+    Values m_values; // There is one for each component of the space.
 };
 
 template<class Number>

@@ -6,7 +6,7 @@
 namespace DIZ {
 
 // A colour has no lock. Only the thread that made it may change it, before other threads see it.
-class IDOMColor : public IEDLObject, public IDOMHashable {
+class IDOMColor : public IDOMHashable {
 public:
     // The number of values must equal the space's number of components.
     static shared_ptr<IDOMColor> createOneComponent(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space,

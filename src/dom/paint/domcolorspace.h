@@ -7,7 +7,7 @@ namespace DIZ {
 
 // A colour space is immutable once it is initialised, except for the profile of an ICC-based one. Each factory has a
 // single object of each device and standard kind.
-class IDOMColorSpace : public IEDLObject, public IDOMHashable {
+class IDOMColorSpace : public IDOMHashable {
 public:
     virtual eColorSpaceType getColorSpaceType() const = 0;
     virtual uint8_t getNumComponents() const = 0;

@@ -6,7 +6,7 @@
 namespace DIZ {
 
 // One ink of a DeviceN space. It may have a tint transform of its own, which shows it when it is printed alone.
-class IDOMDeviceNColorant : public IEDLObject, public IDOMHashable {
+class IDOMDeviceNColorant : public IDOMHashable {
 public:
     struct Data : CClassParams {
         DOM_RECORD(Data);

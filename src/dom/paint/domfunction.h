@@ -6,7 +6,7 @@
 namespace DIZ {
 
 // A function is immutable once it is initialised, and may be shared between threads.
-class IDOMFunction : public IEDLObject, public IDOMHashable {
+class IDOMFunction : public IDOMHashable {
 public:
     using Functions = CEDLVector<shared_ptr<IDOMFunction>>;
 

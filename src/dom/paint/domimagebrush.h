@@ -8,7 +8,7 @@ namespace DIZ {
 class IDOMTilingPatternBrush;
 class IDOMVisualBrush;
 
-class IDOMImageBrush : public IDOMTransformableBrush, public IDOMHashable {
+class IDOMImageBrush : public IDOMTransformableBrush {
 public:
     using Alternates = CEDLVector<shared_ptr<IDOMPDFAlternateImage>>;
 

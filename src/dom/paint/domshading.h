@@ -18,7 +18,7 @@ struct CDOMShadingData : CClassParams {
     Matrix transform;
 };
 
-class IDOMShadingPatternBrush : public IDOMTransformableBrush, public IDOMHashable {
+class IDOMShadingPatternBrush : public IDOMTransformableBrush {
 public:
     virtual uint8_t getShadingType() const = 0;
     virtual bool getBBox(CDOMBox& box) const = 0; // Returns false if the shading has no bounding box.

@@ -8,7 +8,7 @@ namespace DIZ {
 enum eFontSourceKind : int32_t { eFontSourceFilter = 1, eFontSourceStream = 2, eFontSourceFont = 3 };
 
 // The font library keys its faces by a source's hash.
-class IDOMFontSource : public IEDLObject, public IDOMHashable {
+class IDOMFontSource : public IDOMHashable {
 public:
     virtual eFontSourceKind getSourceKind() const = 0;
     virtual CEDLString getSourceName() const = 0;

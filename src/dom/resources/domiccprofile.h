@@ -5,7 +5,7 @@
 
 namespace DIZ {
 
-class IDOMICCProfile : public IDOMResource, public IDOMHashable {
+class IDOMICCProfile : public IDOMResource {
 public:
     using Data = CDOMResourceData;
 

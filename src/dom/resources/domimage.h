@@ -21,7 +21,7 @@ public:
 };
 
 // An image holds its data in encoded form. To read its pixels, ask it for a frame.
-class IDOMImage : public IDOMResource, public IDOMHashable {
+class IDOMImage : public IDOMResource {
 public:
     struct Data : CDOMResourceData {
         eDOMImageType imageType = eImageNone;

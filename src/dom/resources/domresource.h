@@ -12,7 +12,7 @@
 
 namespace DIZ {
 
-class IDOMResource : public IEDLObject {
+class IDOMResource : public IDOMHashable {
 public:
     // Returns a clone of the stream, which has a read position of its own, or null if there is no stream.
     virtual shared_ptr<IInputStream> getStream() = 0;

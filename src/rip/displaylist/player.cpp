@@ -7,6 +7,7 @@
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <utility>
@@ -236,7 +237,7 @@ rip_status dl_player::apply(dl_item item, dl_position at) {
         return dev_ask<control::transparency_params>(ctx, params, node);
     }
     case item_colour:
-        return apply_colour(static_cast<const dl_colour*>(head));
+        return apply_colour(static_cast<const dl_colour_item*>(head));
     default:
         return rip_status::ok;
     }
@@ -424,27 +425,36 @@ rip_status dl_player::apply_tile_clip(dl_position at) {
     return error;
 }
 
-colour_record dl_colour_of(const dl_colour* record) {
+colour_record dl_colour_of(const dl_colour_item* item) {
+    if (item->bits) {
+        colour_words words{};
+        const auto* next = reinterpret_cast<const uint64_t*>(item + 1);
+        for (size_t i = 0; i < words.size(); ++i)
+            if (item->bits >> i & 1)
+                words[i] = *next++;
+        return std::bit_cast<colour_record>(words);
+    }
+    const auto* record = static_cast<const dl_colour*>(item);
     colour_record c = record->colour;
     if (c.flags & cspace_devicen && c.dn_count)
         colour_place_devicen(c, const_cast<dl_colour*>(record) + 1);
     return c;
 }
 
-rip_status dl_player::apply_colour(const dl_colour* record) {
+rip_status dl_player::apply_colour(const dl_colour_item* item) {
     gstate* gs = ctx->gs;
-    const colour_record c = dl_colour_of(record);
+    const colour_record c = dl_colour_of(item);
     if (!c.is_pattern())
         if (const rip_status status = finish(); failed(status))
             return status;
     if (c.is_pattern())
         std::memcpy(&ctx->graphics->pattern_base,
-                    reinterpret_cast<const uint8_t*>(record + 1) +
+                    reinterpret_cast<const uint8_t*>(static_cast<const dl_colour*>(item) + 1) +
                         (c.flags & cspace_devicen ? c.dn_count * devicen_colorant_bytes : 0),
                     sizeof(rip_matrix));
     if (const rip_status status = colour_copy(ctx, gs->colour, true, c); status != rip_status::ok)
         return status;
-    gs->rendering_intent = record->intent;
+    gs->rendering_intent = item->intent;
     gs->serial = gs_new_serial(ctx);
     return send_colour(ctx, reason_setup, node);
 }

@@ -68,7 +68,7 @@ private:
     rip_status find_pixels_in_small_cell(rip_path* path, fill_rule rule, region*& result) const;
     rip_status clip_region(dl_position at, region* within, ps_owner<region*>& result);
     rip_status read_path_of(const dl_mark* mark, rip_path*& path);
-    rip_status apply_colour(const dl_colour* record);
+    rip_status apply_colour(const dl_colour_item* item);
     rip_status play_mark(const dl_mark* mark);
     rip_status play_in_tiles(const dl_mark* mark);
     rip_status fill_in_tiles(const dl_mark* mark);
@@ -151,6 +151,6 @@ rip_status dl_use_clip(rip_context* ctx, rip_path* clip, uint32_t evenodd, dev_n
 // Puts a recorded line state into force, moved by whole pixels. The font and the sampled functions stay as they are.
 void dl_set_line_state(gstate* gs, const line_state& recorded, int32_t dx, int32_t dy);
 // Returns the colour of a record. Its DeviceN arrays point into the record.
-colour_record dl_colour_of(const dl_colour* record);
+colour_record dl_colour_of(const dl_colour_item* item);
 
 } // namespace rip

@@ -10,6 +10,7 @@
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
+#include <bit>
 #include <cassert>
 #include <cmath>
 #include <cstring>
@@ -185,6 +186,11 @@ rip_status use_item(dl_store& s, dl_item item, dl_position at) {
     return rip_status::ok;
 }
 
+// Where user space lies makes no difference to a stroke, only how its axes run.
+bool have_same_axes(const rip_matrix& a, const rip_matrix& b) {
+    return a.a == b.a && a.b == b.b && a.c == b.c && a.d == b.d;
+}
+
 // Text without strokes, and fills, depend on a part only.
 bool line_differs(const line_state& a, const line_state& b, bool stroked) {
     const uint32_t flags = stroked ? line_flags : fill_flags;
@@ -192,7 +198,7 @@ bool line_differs(const line_state& a, const line_state& b, bool stroked) {
         a.merge_lanes != b.merge_lanes)
         return true;
     return stroked && (a.miter_limit != b.miter_limit || a.half_line_width != b.half_line_width ||
-                       a.dash_serial != b.dash_serial || !(a.ctm == b.ctm));
+                       a.dash_serial != b.dash_serial || !have_same_axes(a.ctm, b.ctm));
 }
 
 // Whoever draws a form has its state in force. But a pattern may be painted between dashed lines, and no state tells
@@ -379,6 +385,20 @@ void put_colour(dl_store& s, dl_colour* record, const colour_record& c, const co
     }
 }
 
+dl_colour_item* put_plain_colour(dl_store& s, const colour_record& c, dl_position& at, rip_status* error) {
+    const auto words = std::bit_cast<colour_words>(c);
+    uint32_t used = 0;
+    for (size_t i = 0; i < words.size(); ++i)
+        used |= uint32_t{words[i] != 0} << i;
+    auto* item = put<dl_colour_item>(s, dl_record::item, std::popcount(used) * sizeof(uint64_t), error, &at);
+    if (!item)
+        return nullptr;
+    item->bits = static_cast<uint16_t>(used);
+    std::ranges::copy_if(words, reinterpret_cast<uint64_t*>(item + 1), [](uint64_t word) { return word != 0; });
+    s.keep(c.colorant);
+    return item;
+}
+
 rip_status put_params(dl_store& s) {
     param_cache* params = s.ctx->gs->params;
     if (!params || (!s.kept_params.empty() && s.kept_params.back() == params))
@@ -428,15 +448,20 @@ rip_status need_colour(dl_store& s) {
     }
     rip_status error = rip_status::ok;
     dl_position at;
-    auto* record = put<dl_colour>(s, dl_record::item, behind_colour(gs->colour), &error, &at);
-    if (!record)
+    dl_colour_item* item = nullptr;
+    if (repeatable) {
+        item = put_plain_colour(s, c, at, &error);
+    } else if (auto* record = put<dl_colour>(s, dl_record::item, behind_colour(gs->colour), &error, &at)) {
+        put_colour(s, record, c, gs->colour);
+        item = record;
+    }
+    if (!item)
         return error;
-    record->code = item_colour;
-    record->intent = gs->rendering_intent;
-    s.items[item_colour] = at;
     if (repeatable)
         s.colours[hash] = {gs->rendering_intent, c, at};
-    put_colour(s, record, c, gs->colour);
+    item->code = item_colour;
+    item->intent = gs->rendering_intent;
+    s.items[item_colour] = at;
     return rip_status::ok;
 }
 

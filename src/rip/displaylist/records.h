@@ -12,6 +12,7 @@
 #include "rip/graphics/image.h"
 #include "rip/graphics/transparency.h"
 
+#include <array>
 #include <cstdint>
 
 namespace rip {
@@ -79,8 +80,14 @@ struct dl_clip : dl_head {
 struct dl_transparency : dl_head {
     tr_params params;
 };
-struct dl_colour : dl_head {
+// A page may have a million colours, and about half of the words of each are 0. So the words of a colour that is
+// neither DeviceN nor a pattern follow without these: bit i of `bits` is set if word i is there. Any other colour is a
+// dl_colour, whose bits are 0.
+struct dl_colour_item : dl_head {
     ps_value intent;
+};
+using colour_words = std::array<uint64_t, sizeof(colour_record) / sizeof(uint64_t)>;
+struct dl_colour : dl_colour_item {
     // The DeviceN arrays follow the record. For a pattern, the matrix that it is relative to comes after them.
     colour_record colour;
 };

@@ -28,9 +28,10 @@ size_t bytes_of(const region& r) {
 } // namespace
 
 dl_store::dl_store(rip_context* context, int id, const std::string& prefix)
-    : ctx(context), number(id), records(budget, file_name(prefix, id, 0)),
+    : ctx(context), number(id), records(budget_of_records, file_name(prefix, id, 0)),
       mask_samples(budget, file_name(prefix, id, 2)),
       pictures(std::make_shared<dl_pictures>(context, budget, file_name(prefix, id, 1))) {
+    budget_of_records.whole = &budget;
     budget.whole = &ctx->lists->memory;
 }
 

@@ -81,6 +81,7 @@ struct dl_store {
     rip_context* ctx;
     int number; // The number tells its temporary files from those of other stores.
     dl_budget budget;
+    dl_budget budget_of_records; // This is a part of it.
     dl_stream records, mask_samples;
     std::shared_ptr<dl_pictures> pictures;
     uint64_t picture_bytes = 0; // The list has added this many to the pictures.

@@ -10,20 +10,26 @@
 
 namespace rip {
 
+rip_status dl_stream::open_file(rip_context* ctx) {
+    if (file)
+        return rip_status::ok;
+    // The file outlives the save in force.
+    const uint32_t vm_mode = std::exchange(ctx->vm_mode, uint32_t{attr_global});
+    const ps_value opened = ps_file_open_temp(ctx, name, on_disk ? uint32_t{mode_on_disk} : 0);
+    ctx->vm_mode = vm_mode;
+    if (!ps_is_file(opened))
+        return opened.status();
+    file = ps_as_file(opened);
+    file_end = 0;
+    return rip_status::ok;
+}
+
 // The oldest blocks stay in memory: they are read first each time. Once the budget is used up, the last block is
 // written out and its memory serves the next one.
 rip_status dl_stream::spill(rip_context* ctx, part& last) {
-    if (!file) {
-        // The file outlives the save in force.
-        const uint32_t mode = std::exchange(ctx->vm_mode, uint32_t{attr_global});
-        const ps_value opened = ps_file_open_temp(ctx, name);
-        ctx->vm_mode = mode;
-        if (!ps_is_file(opened))
-            return opened.status();
-        file = ps_as_file(opened);
-        file_end = 0;
-    }
-    rip_status status = ps_file_seek(ctx, file, file_end);
+    rip_status status = open_file(ctx);
+    if (status == rip_status::ok)
+        status = ps_file_seek(ctx, file, file_end);
     if (status == rip_status::ok)
         status = ps_file_write(ctx, file, last.memory, static_cast<int64_t>(last.used));
     if (status != rip_status::ok)
@@ -35,6 +41,10 @@ rip_status dl_stream::spill(rip_context* ctx, part& last) {
 
 rip_status dl_stream::add_block(rip_context* ctx, size_t size) {
     size = std::max(size, std::min(budget.largest_block, first_size << std::min<size_t>(blocks.size(), 16)));
+    if (on_disk && !budget.has_room(size) && open_file(ctx) != rip_status::ok) {
+        on_disk = false;
+        budget.limit = UINT64_MAX; // The whole budget still holds.
+    }
     uint8_t* memory = nullptr;
     const bool last_in_memory = !blocks.empty() && blocks.back().memory;
     if (budget.has_room(size) || !last_in_memory)

@@ -53,6 +53,12 @@ public:
     dl_stream(dl_budget& shared, std::string file_name) : budget(shared), name(std::move(file_name)) {}
     dl_stream(const dl_stream&) = delete;
     dl_stream& operator=(const dl_stream&) = delete;
+    // Beyond `limit` bytes the stream prefers the disk to memory that it may take. If the disk has no room for that,
+    // the limit is lifted.
+    void prefer_disk(uint64_t limit) {
+        budget.limit = limit;
+        on_disk = true;
+    }
 
     // Appends `size` bytes in one piece, aligned to 8, for the caller to fill before the next call. On failure it
     // returns null and sets *error.
@@ -108,12 +114,14 @@ private:
         return !blocks.empty() && blocks.back().memory &&
                blocks.back().size - blocks.back().used >= ((size + 7) & ~size_t{7});
     }
+    rip_status open_file(rip_context* ctx);
     rip_status spill(rip_context* ctx, part& last);
     rip_status add_block(rip_context* ctx, size_t size);
     void close_file(rip_context* ctx);
 
     dl_budget& budget;
     std::string name;
+    bool on_disk = false;
     std::vector<part> blocks;
     struct ps_file* file = nullptr; // The file is counted.
     int64_t file_end = 0;

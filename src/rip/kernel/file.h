@@ -50,6 +50,9 @@ enum file_mode : uint32_t {
     // For a new file: on a disk it gets its name when it is closed, and not at all when it is abandoned or a write
     // fails.
     mode_whole = 0x80,
+    // For a temporary file: the host keeps it on the disk rather than in memory, and refuses it if the disk is nearly
+    // full.
+    mode_on_disk = 0x100,
     mode_output = mode_write | mode_create | mode_truncate | mode_whole, // This is how devices write their pages.
 };
 
@@ -219,8 +222,8 @@ ps_value ps_file_of_bytes(rip_context* ctx, std::vector<uint8_t> bytes);
 
 // `mode` has bits of file_mode. The result is a file, or an error such as undefinedfilename or invalidfileaccess.
 ps_value ps_file_open(rip_context* ctx, std::string_view name, uint32_t mode);
-// Opens an empty file for reading and writing, which is deleted when it is closed.
-ps_value ps_file_open_temp(rip_context* ctx, std::string_view name);
+// Opens an empty file for reading and writing, which is deleted when it is closed. `more` may add mode_on_disk.
+ps_value ps_file_open_temp(rip_context* ctx, std::string_view name, uint32_t more = 0);
 rip_status ps_file_delete(rip_context* ctx, std::string_view name);
 rip_status ps_file_rename(rip_context* ctx, std::string_view from, std::string_view to);
 

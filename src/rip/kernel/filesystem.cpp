@@ -115,8 +115,8 @@ ps_value ps_file_open(rip_context* ctx, std::string_view name, uint32_t mode) {
     }
 }
 
-ps_value ps_file_open_temp(rip_context* ctx, std::string_view name) {
-    return ps_file_open(ctx, name, mode_read | mode_write | mode_create | mode_truncate | mode_temporary);
+ps_value ps_file_open_temp(rip_context* ctx, std::string_view name, uint32_t more) {
+    return ps_file_open(ctx, name, mode_read | mode_write | mode_create | mode_truncate | mode_temporary | more);
 }
 
 rip_status ps_file_delete(rip_context* ctx, std::string_view name) {

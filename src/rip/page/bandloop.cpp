@@ -215,10 +215,12 @@ rip_status dl_page_output_install(rip_context* ctx, const output_callbacks& call
     s.total_budget = config.total_budget;
     // Records may take what the bands leave; without a common budget a quarter of the instance's memory.
     s.budget.limit = config.total_budget > s.band_size ? config.total_budget - s.band_size : mem_reserved(ctx) / 4;
+    // A page of a million marks has a list in each thread, which reads it from end to end, once or a few times.
+    s.records.prefer_disk(2 << 20);
     constexpr uint64_t least_buffer = 4096, largest_buffer = 64 << 20;
     if (config.buffer_size)
-        s.budget.largest_block = s.pictures->budget.largest_block =
-            std::clamp(config.buffer_size, least_buffer, largest_buffer);
+        for (dl_budget* budget : {&s.budget, &s.budget_of_records, &s.pictures->budget})
+            budget->largest_block = std::clamp(config.buffer_size, least_buffer, largest_buffer);
     return dev_ask<control::page_list_install>(ctx, *list);
 }
 
