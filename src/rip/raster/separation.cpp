@@ -82,12 +82,12 @@ rip_status bw8_fill_region_in_all(rip_context* ctx, std::span<band_writer* const
         store.count = 0;
     };
     for (const band_writer* w : planes)
-        separation<uint8_t>::with_paint(ctx, w, [&](const solid_paint& paint) {
+        RETURN_IF_FAILED(separation<uint8_t>::with_paint(ctx, w, [&](const solid_paint& paint) {
             store.planes[store.count++] = {w->buffer - first.buffer, paint.colour};
             if (store.count == std::size(store.planes))
                 fill();
             return rip_status::ok;
-        });
+        }));
     if (store.count)
         fill();
     return rip_status::ok;
