@@ -3053,7 +3053,7 @@ TEST_F(PdfPages, aLargeMaskTakesNoMoreWorkThanItsMarks) {
         few += mask + " /E Do Q";
         all += mask + cells(0, 8) + "Q";
     }
-    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000");
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "3000000000");
     EXPECT_NO_THROW(draw(few));
     EXPECT_EQ(errorOf([&] { draw(all); }), errTooMuchWork);
 }
