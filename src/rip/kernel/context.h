@@ -175,9 +175,10 @@ inline rip_status rip_spend_on_kept(rip_context* ctx, uint64_t units) {
 }
 
 // Counts the items or bytes of an operand that an operator goes through at once: a program of one line may repeat it
-// for ever.
+// for ever. Short ones take no longer than the operator itself, and what ends a job must do so when the budget is spent.
 inline rip_status ps_spend_on_items(rip_context* ctx, uint64_t count) {
-    return rip_spend(ctx, count * platform::work_budget::per_byte);
+    constexpr uint64_t free_items = 256;
+    return count <= free_items ? rip_status::ok : rip_spend(ctx, count * platform::work_budget::per_byte);
 }
 
 // ----- executing
