@@ -497,10 +497,9 @@ bool may_play_once(rip_context* ctx, const display_list& cell, const dl_tiles& i
     return !(cell.flags & dl_has_image) || dl_images_fill_cells(ctx, cell, image_tiles);
 }
 
-// Patterns that lie in one another may each fill a list, and every thread has its own lists. So these lists share a
-// limit.
+// Patterns that lie in one another may each fill a list, and every thread has its own lists. So these lists share
+// the limit of one.
 void note_cells_in_list(rip_context* ctx, dev_node* node) {
-    constexpr uint64_t full_lists = 4;
     while (node && !(node->dev.flags & dev_recorder))
         node = node->next;
     display_list* const list = node ? list_of(node) : nullptr;
@@ -508,7 +507,7 @@ void note_cells_in_list(rip_context* ctx, dev_node* node) {
         return;
     list->flags |= dl_has_cells;
     dl_budget &own = list->store->budget, &shared = ctx->lists->with_cells;
-    shared.limit = std::max(shared.limit, full_lists * own.limit);
+    shared.limit = std::max(shared.limit, own.limit);
     own.move_to(shared);
 }
 
