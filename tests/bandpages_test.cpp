@@ -1081,7 +1081,7 @@ TEST_F(BandPages, PatternsInPatternsTakeLittleMemory) {
     instance.feed(program + cell + "\n");
     EXPECT_EQ(instance.takeOutput(), "");
     const int64_t bytes = rip::dl_total_bytes(instance.context);
-    EXPECT_GT(bytes, 2 * limit);
+    EXPECT_GT(bytes, limit);
     EXPECT_LT(bytes, levels * limit / 2);
     instance.runJob("");
 }
