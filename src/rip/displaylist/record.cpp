@@ -393,6 +393,8 @@ dl_colour_item* put_plain_colour(dl_store& s, const colour_record& c, dl_positio
     auto* item = put<dl_colour_item>(s, dl_record::item, std::popcount(used) * sizeof(uint64_t), error, &at);
     if (!item)
         return nullptr;
+    static_assert(std::tuple_size_v<colour_words> <= 16);
+    assert(used); // Without bits it would be read as a dl_colour.
     item->bits = static_cast<uint16_t>(used);
     std::ranges::copy_if(words, reinterpret_cast<uint64_t*>(item + 1), [](uint64_t word) { return word != 0; });
     s.keep(c.colorant);

@@ -425,7 +425,8 @@ rip_status op_print(rip_context* ctx, ps_object*) {
         return rip_status::typecheck;
     if (!ctx->op->object()->readable())
         return rip_status::invalidaccess;
-    RETURN_IF_FAILED(rip_spend(ctx, 10 * platform::work_budget::per_mark)); // The host sees each text at once.
+    // The host sees each text at once. A program that has spent its budget ends soon, but its last words may tell why.
+    static_cast<void>(rip_spend(ctx, 10 * platform::work_budget::per_mark));
     if (rip_status status = print(ctx, ctx->op->as<ps_string>()->text()); failed(status))
         return status;
     ps_pop(ctx);

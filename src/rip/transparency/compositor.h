@@ -2,8 +2,8 @@
 // into its own planes when the band's marks are complete. Pages without transparency have no compositor.
 //
 // Each open group has planes of its own, no larger than its clip. When the group ends, it is painted into the group
-// around it. Soft masks are groups whose result is kept until the last mark
-// that is seen through them, or until the band is done.
+// around it. Soft masks are groups whose result is kept until the last mark that is seen through them, or until the
+// band is done.
 #pragma once
 
 #include "rip/graphics/control.h"
