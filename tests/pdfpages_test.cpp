@@ -2611,6 +2611,19 @@ TEST_F(PdfPages, shadingsThatRepeatWithoutEndAreTooMuch) {
     expectTooMuchWork(onePage(marks, gradients), "gradients");
 }
 
+// Each pixel takes as long as the program is.
+TEST_F(PdfPages, shadingsWithLongProgramsEnd) {
+    std::string program = "{ mul", shadings;
+    for (int i = 0; i < 300; ++i)
+        program += " dup mul sqrt";
+    for (int i = 0; i < 30; ++i)
+        shadings += "/A sh ";
+    const Objects page =
+        onePage(shadings, {"<< /ShadingType 1 /ColorSpace /DeviceRGB /Matrix [80 0 0 10 0 0] /Function 7 0 R >>",
+                           stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1 0 1 0 1]", program + " dup dup }")});
+    expectTooMuchWork(page, "");
+}
+
 // Each shows the next one twice in each of its cells.
 TEST_F(PdfPages, patternsWithinPatternsEnd) {
     Objects patterns;

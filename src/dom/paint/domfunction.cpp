@@ -203,6 +203,9 @@ public:
     }
     const CEDLVector<uint8_t>& getSamples() const override { return m_data.samples; }
 
+    uint64_t getWork() const override {
+        return 20 + (uint64_t(m_data.numOutputs) << std::min(m_data.numInputs, mostBlended)) / 2;
+    }
     // Interpolates between the corners of the table's cell that the inputs lie in. An input that lies right on a sample
     // adds no corners, which saves work: most inks of a colour are usually at an end.
     using IDOMFunction::evaluate;
@@ -424,6 +427,7 @@ public:
     shared_ptr<IDOMFunction> getFunction(uint32_t index) const override { return entry(m_data.functions, index); }
     const CEDLVector<float>& getBounds() const override { return m_data.bounds; }
     const CEDLVector<float>& getEncode() const override { return m_data.encode; }
+    uint64_t getWork() const override { return m_work; }
 
     using IDOMFunction::evaluate;
     void evaluate(const float* inputs, float* outputs) override {
@@ -456,6 +460,9 @@ private:
             if (!function || function->getNumInputs() != 1 || function->getNumOutputs() != n)
                 return false;
         m_isInOrder = std::is_sorted(d.bounds.data(), d.bounds.data() + k - 1);
+        m_work = 0;
+        for (const auto& function : d.functions)
+            m_work = std::max(m_work, 20 + function->getWork());
         return true;
     }
     bool hashData(uint64_t& state) override {
@@ -465,6 +472,7 @@ private:
     }
 
     bool m_isInOrder = false; // Damaged files may have bounds that fall.
+    uint64_t m_work = 0;      // that of the part which takes longest
 };
 
 class CDOMGroupingFunction : public CDOMFunctionImpl<IDOMGroupingFunction, classid::CDOMGroupingFunction> {
@@ -490,6 +498,7 @@ public:
         return notZero(m_data.functions.size(), "Grouping function has zero sub-functions");
     }
     shared_ptr<IDOMFunction> getFunction(uint32_t index) const override { return entry(m_data.functions, index); }
+    uint64_t getWork() const override { return m_work; }
 
     using IDOMFunction::evaluate;
     void evaluate(const float* inputs, float* outputs) override {
@@ -508,11 +517,15 @@ private:
         const uint32_t inputs = m_data.functions.empty() ? 0 : m_data.functions[0]->getNumInputs();
         if (inputs)
             m_numInputs = inputs;
+        m_work = 0;
+        for (const auto& function : m_data.functions)
+            m_work += function->getWork();
         return inputs;
     }
     bool hashData(uint64_t& state) override { return hashFunctions(m_data.functions, state); }
 
     uint32_t m_numInputs = 0;
+    uint64_t m_work = 0;
 };
 
 class CDOMPostScriptCalculatorFunction
@@ -545,6 +558,8 @@ public:
             throwError(errGeneral, "PostScript calculator function is missing the proc");
         return m_data.program;
     }
+
+    uint64_t getWork() const override { return 20 + (m_isLong ? 0 : 6 * m_program->size()); }
 
     using IDOMFunction::evaluate;
     void evaluate(const float* inputs, float* outputs) override { evaluateSamples(1, inputs, outputs); }

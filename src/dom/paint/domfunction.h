@@ -22,6 +22,8 @@ public:
     void evaluate(const CEDLVector<float>& inputs, CEDLVector<float>& outputs);
     // Evaluates `count` samples, which follow one another in both arrays. That is faster for calculators.
     virtual void evaluateSamples(uint32_t count, const float* inputs, float* outputs);
+    // Returns about how many nanoseconds a sample may take.
+    virtual uint64_t getWork() const { return 20; }
 };
 
 // Compares two functions of one input by their domains, their ranges and their values at the integers. That is enough

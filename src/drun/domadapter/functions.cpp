@@ -27,6 +27,7 @@ public:
         outputs = static_cast<int32_t>(m_source->getNumOutputs());
         m_scaled = space && outputs == 3 && hasOwnRanges(*space, m_low, m_high);
     }
+    uint64_t work() const override { return m_source->getWork(); }
 
 protected:
     rip_status evaluate(const float* in, float* out) const override { return evaluate_points(1, in, out); }

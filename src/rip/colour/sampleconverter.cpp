@@ -222,6 +222,7 @@ void sample_converter::mix_inks(size_t count, const uint8_t* in) {
         read_pixel(in + i * in_bytes(), v);
         std::copy_n(v, from, &given[i * from]);
     }
+    work += count * tint->work();
     if (!failed(tint->evaluate_all(count, given.data(), mixed.data())))
         return;
     for (size_t i = 0; i < count; ++i) // A colour that can't be worked out spoils no others.
@@ -407,6 +408,7 @@ rip_status converter_image_data(rip_context* ctx, image_record* image, dev_node*
             state.row.resize(static_cast<size_t>(image->width) *
                              static_cast<size_t>(converter.ncomps * converter.bits / 8));
             converter.convert(image->row_data, image->width, state.row.data());
+            RETURN_IF_FAILED(rip_spend(ctx, converter.take_work()));
         }
         next.row_data = state.row.data();
     }

@@ -8,6 +8,7 @@
 #include "rip/graphics/device.h"
 
 #include <memory>
+#include <utility>
 #include <vector>
 
 namespace rip {
@@ -19,6 +20,8 @@ public:
     rip_status begin(rip_context* ctx, const colour_record& source, const float* decode, int bits, bool takes16,
                      bool reduces);
     void convert(const uint8_t* samples, int64_t count, uint8_t* out);
+    // Returns what tint transforms took of the page's budget since this was last asked.
+    uint64_t take_work() { return std::exchange(work, 0); }
 
     // After `begin`, these tell whether the samples change and what they become.
     bool converts = false;
@@ -31,6 +34,7 @@ private:
     std::vector<float> lookup; // the base's components for each entry of an Indexed space
     int32_t last_entry = -1;
     std::shared_ptr<const function> tint;
+    uint64_t work = 0;
     bool uses_cie = false;
     bool keeps_high_bytes = false; // Nothing else happens to the samples.
     cie_converter cie;

@@ -81,7 +81,7 @@ bool transform(rip_context* ctx, colour_record& c, ps_value procedure, std::span
     const auto f =
         procedure_function(ctx, {procedure, std::vector<float_range>(tints.size(), {0, 1}), static_cast<int32_t>(n)});
     float v[4];
-    if (f && failed(status = rip_spend(ctx, f->program().size()))) // It may be as long as the whole document.
+    if (f && failed(status = rip_spend(ctx, f->work()))) // It may be as long as the whole document.
         return true;
     if (!f || f->domain.size() != tints.size() || static_cast<size_t>(f->outputs) != n || n > 4)
         return false;

@@ -37,6 +37,8 @@ public:
     // A digest takes these bytes besides the dictionary. They are a calculator's program, which may have come from a
     // file.
     virtual std::span<const std::byte> program() const { return {}; }
+    // About how many units of a page's budget a point may take. Whoever evaluates many points spends them.
+    virtual uint64_t work() const { return 20 + program().size(); }
 
 protected:
     virtual rip_status evaluate(const float* in, float* out) const = 0; // The inputs lie in the domain.

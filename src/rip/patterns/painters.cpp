@@ -596,6 +596,8 @@ private:
     rip_status evaluate_places() {
         const size_t count = places.size() / 2;
         values.resize(count * stride);
+        for (const auto& f : shading.functions)
+            RETURN_IF_FAILED(rip_spend(ctx, count * f->work()));
         if (shading.functions.size() == 1)
             return shading.functions.front()->evaluate_all(count, places.data(), values.data());
         results.resize(count);
