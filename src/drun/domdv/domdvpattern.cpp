@@ -156,6 +156,8 @@ void CDomPatternDvInstance::limitOverlap() {
 
 rip::rip_status CDomPatternDvInstance::takeRecording(rip::display_list*& list) {
     flushText();
+    constexpr uint64_t bytesPerCell = 10000; // with the state that the engine keeps for it
+    keepForPage(m_context, bytesPerCell);
     if (m_cell)
         limitOverlap();
     return makeRecording(
