@@ -35,7 +35,7 @@ namespace DIZ::domadapter {
 namespace {
 
 // A page may show one image time and again. Pages with thousands of photos have gigabytes of samples.
-constexpr uint64_t perSampleByte = 2;
+constexpr uint64_t perSampleByte = 5;
 
 // Frames that are costly to open again are decoded once for all bands.
 shared_ptr<IImageFrame> openFrame(CPageContext& page, const shared_ptr<IDOMImage>& image) {

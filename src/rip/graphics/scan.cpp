@@ -333,13 +333,14 @@ namespace {
 
 constexpr int32_t few_edges = 16; // This many are sorted in no time.
 
-// Edges keep their order from row to row, but for a few that cross.
-void sort_active(active_edge* edges, int32_t count, int32_t sorted) {
+// Edges keep their order from row to row, but for a few that cross. Returns how many places they moved in all.
+int64_t sort_active(active_edge* edges, int32_t count, int32_t sorted) {
+    const int64_t most_moves = int64_t{count} * 8 + 64;
     if (count - sorted > few_edges) {
         std::sort(edges, edges + count);
-        return;
+        return most_moves;
     }
-    int64_t moves_left = int64_t{count} * 8 + 64;
+    int64_t moves_left = most_moves;
     for (int32_t i = 1; i < count; ++i) {
         const active_edge edge = edges[i];
         int32_t k = i;
@@ -349,9 +350,10 @@ void sort_active(active_edge* edges, int32_t count, int32_t sorted) {
         moves_left -= i - k;
         if (moves_left < 0) {
             std::sort(edges, edges + count);
-            return;
+            return most_moves;
         }
     }
+    return most_moves - moves_left;
 }
 
 // Writes the edges in order, those that begin in the same column as one, and returns their number. This takes one look
@@ -436,7 +438,7 @@ public:
 
     // The result is false when memory is short, or the page has spent its budget.
     bool run(fill_rule rule, bool keep_thin) {
-        constexpr uint64_t per_crossing = 20;
+        constexpr uint64_t per_crossing = 20, per_move = 5;
         while (row < end_row) {
             const int32_t sorted = active_count;
             if (!activate_new_edges() || failed(rip_spend(ctx, static_cast<uint64_t>(active_count) * per_crossing)))
@@ -460,7 +462,9 @@ public:
                                                        static_cast<int32_t>(columns), work.merged);
                 end = write_spans(work.merged, merged, work.edges, inside_mask, keep_thin, end);
             } else if (active_count) {
-                sort_active(work.active, active_count, sorted);
+                const int64_t moves = sort_active(work.active, active_count, sorted);
+                if (failed(rip_spend(ctx, static_cast<uint64_t>(moves) * per_move)))
+                    return false;
                 end = write_spans(active, active_count, work.edges, inside_mask, keep_thin, end);
             }
             out.add_row(row, end);

@@ -656,8 +656,11 @@ rip_status compositor::end_group(rip_context* ctx, int32_t id) {
     if (!ended.has_layer)
         return rip_status::ok;
     const std::unique_ptr<layer> group = pop_layer();
-    // Each place for a tile was made ready, and each tile that has marks is composited once more.
-    constexpr uint64_t per_place = 4, per_tile = uint64_t{10} * blend_run * platform::work_budget::per_pixel;
+    // Each place for a tile was made ready, and each tile that has marks is composited once more. That takes longest
+    // where it isn't just laid over the others.
+    constexpr uint64_t per_place = 4;
+    const uint64_t per_pixel = params.mode != blend_mode::normal || top()->knockout ? 40 : 10;
+    const uint64_t per_tile = per_pixel * blend_run * platform::work_budget::per_pixel;
     const pixel_box& box = group->box;
     const auto places = static_cast<uint64_t>((int64_t{box.x1} - box.x0) / blend_run + 1) *
                         static_cast<uint64_t>(std::max(box.y1 - box.y0, 0));
