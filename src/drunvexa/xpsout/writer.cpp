@@ -28,6 +28,7 @@
 #include "transforms/scanners/linkscanner.h"
 
 #include <algorithm>
+#include <deque>
 #include <set>
 
 using namespace DIZ;
@@ -101,7 +102,7 @@ private:
     CXPSResources m_pageResources, m_annotationResources;
     CXPSOutputLinks m_links;
     CAnnotationPrinter m_annotationPrinter{m_root};
-    std::vector<CPlannedDocument> m_documents;
+    std::deque<CPlannedDocument> m_documents; // They leave it as they are written.
     CSourceFiles m_files{m_root};
     CPageFaults m_faults;
     std::vector<CXPSFixedDocumentPart*> m_sourceParts; // of the source's documents, if the package is a copy
@@ -387,9 +388,10 @@ void CXPSOutputWriter::write(const shared_ptr<IOutputStream>& stream) {
         planDocuments();
         planLinks();
         writeJobParts();
-        for (uint32_t i = 0; i < m_documents.size(); ++i) {
-            writeDocument(m_documents[i], i);
-            const uint32_t index = std::exchange(m_documents[i], {}).index;
+        for (uint32_t i = 0; !m_documents.empty(); ++i) {
+            writeDocument(m_documents.front(), i);
+            const uint32_t index = m_documents.front().index;
+            m_documents.pop_front();
             asOwn<CDocAssembly>(m_assembly)->releaseDocument(index);
         }
         m_faults.requireSoundPage();
