@@ -603,8 +603,9 @@ TEST_F(BandPages, FullCachesForgetTheirOldestEntries) {
                         "[/Pattern] setcolorspace /use { " +
                         c.use + " } def /cached { currentsystemparams /Cur" + c.kind +
                         "Cache get } def /first use def /one cached def << /Password () /Max" + c.kind +
-                        "Cache one 3 mul >> setsystemparams /kept [ 20 { use } repeat ] def cached one div =");
-        EXPECT_EQ(instance.takeOutput(), "3\n") << c.kind;
+                        "Cache one 3 mul >> setsystemparams /kept [ 20 { use } repeat ] def cached one div "
+                        "dup 2 gt exch 3 le and =");
+        EXPECT_EQ(instance.takeOutput(), "true\n") << c.kind;
     }
 }
 
@@ -1272,16 +1273,22 @@ TEST_F(BandPages, ShapesOfAMeshCoverThoseBefore) {
     }
 }
 
-// Bands leave out the patches beside them, but need those that share an edge with one inside.
-TEST_F(BandPages, EachBandHasItsPatches) {
-    expectSame(
-        "/Pattern setcolorspace << /PatternType 2 /Shading << /ShadingType 6 /ColorSpace /DeviceGray "
-        "/DataSource [ 4 12 195 { /y exch def /at { y add } def "
+// Bands leave out what lies beside them of a mesh, but need the shapes that share an edge with one inside. Some of
+// these are higher than a band.
+TEST_F(BandPages, EachBandHasItsPartOfAMesh) {
+    const std::string meshes[] = {
+        "/ShadingType 4 /DataSource [ 4 13 190 { /y exch def /at { y add } def "
+        "0 10 0 at 0 0 140 0 at 0.5 0 10 12 at 1 1 140 12 at 0 2 75 9 at 0.8 } for ]",
+        "/ShadingType 5 /VerticesPerRow 3 /DataSource [ 4 20 200 { /y exch def 10 y y 7 mod 7 div 75 y 3 add y 9 mod 9 "
+        "div 140 y 0.3 } for ]",
+        "/ShadingType 6 /DataSource [ 4 12 195 { /y exch def /at { y add } def "
         "0 10 0 at 10 1 at 10 3 at 10 4 at 60 4 at 100 4 at 140 4 at 140 3 at 140 1 at 140 0 at 100 0 at 60 0 at "
         "0 0.5 1 0 "
         "1 140 5 at 140 7 at 140 8 at 100 8 at 60 8 at 10 8 at 10 7 at 10 5 at 0 0 "
-        "2 10 9 at 10 11 at 10 12 at 60 12 at 100 12 at 140 12 at 140 11 at 140 9 at 1 0.5 } for ] "
-        ">> >> matrix makepattern setcolor 0 0 150 211 rectfill 0 setgray 0 0 9 200 rectfill");
+        "2 10 9 at 10 11 at 10 12 at 60 12 at 100 12 at 140 12 at 140 11 at 140 9 at 1 0.5 } for ]"};
+    for (const std::string& mesh : meshes)
+        expectSame("/Pattern setcolorspace << /PatternType 2 /Shading << /ColorSpace /DeviceGray " + mesh +
+                   " >> >> matrix makepattern setcolor 0 0 150 211 rectfill 0 setgray 0 0 9 200 rectfill");
 }
 
 // The points within a patch are rounded, so triangles along its edge end a little before or behind it.

@@ -28,6 +28,7 @@
 #include <cstdio>
 #include <deque>
 #include <filesystem>
+#include <map>
 #include <optional>
 
 using namespace DIZ;
@@ -41,6 +42,9 @@ constexpr double largestJPEGSide = 65500;
 constexpr double largestSampledSide = 1 << 22;
 // No run would ever finish a larger page, and each of its bands alone takes gigabytes.
 constexpr double mostPixels = 1e12;
+// A few kilobytes can list millions of pages that aren't there. Of those that fail for one reason, this many have a
+// line each, and the others one together.
+constexpr uint32_t mostFailuresShown = 20;
 
 shared_ptr<IDOMColorSpace> createDeviceSpace(IEDLClassFactory* factory, TargetSpace space) {
     switch (space) {
@@ -104,6 +108,7 @@ private:
     void renderPage(uint32_t index, uint32_t number);
     void reportOldest();
     void reportFailure(uint32_t page, const CPageFailure& failure);
+    void reportOtherFailures();
     void finishBands();
     bool writesFileForEachPage() const {
         return m_options.outputType != OutputType::none && m_options.outputType != OutputType::pdf;
@@ -133,7 +138,7 @@ private:
     std::optional<CAsyncPdfWriter> m_pdfWriter;
     std::optional<CRenderThreads> m_threads;
     CElapsedTimer m_waiting{"Waiting for threads to complete..."};
-    bool m_failed = false;
+    std::map<std::string, uint32_t, std::less<>> m_failures; // They are counted by their reason, without its details.
     bool m_hasPDFPages = false;
 };
 
@@ -302,11 +307,22 @@ void CRun::reportOldest() {
 }
 
 void CRun::reportFailure(uint32_t page, const CPageFailure& failure) {
-    m_failed = true;
     if (!failure.origin.empty())
         printMessage(failure.origin);
     printMessage("An error occurred during a render/encode");
-    printMessage("Page " + std::to_string(page) + ": " + failure.reason);
+    const std::string_view reason = std::string_view(failure.reason).substr(0, failure.reason.find_first_of(":("));
+    auto found = m_failures.find(reason);
+    if (found == m_failures.end())
+        found = m_failures.emplace(reason, 0).first;
+    if (++found->second <= mostFailuresShown)
+        printMessage("Page " + std::to_string(page) + ": " + failure.reason);
+}
+
+void CRun::reportOtherFailures() {
+    for (const auto& [reason, count] : m_failures)
+        if (count > mostFailuresShown)
+            printMessage(std::to_string(count - mostFailuresShown) +
+                         " more pages: " + reason.substr(0, reason.find_last_not_of(' ') + 1));
 }
 
 // Waits for all pages that were queued, and ends the render threads.
@@ -453,7 +469,8 @@ int CRun::run() {
         }
     }
     finishBands();
-    if (m_pdfWriter && (m_hasPDFPages || !m_failed)) {
+    reportOtherFailures();
+    if (m_pdfWriter && (m_hasPDFPages || m_failures.empty())) {
         requireSoundData(); // Any number of pages may be missing.
         m_pdfWriter->finish();
     }
@@ -461,7 +478,7 @@ int CRun::run() {
     printMessage("Threads shutdown complete.\n");
     m_assembly->throwInputError();
     tellOfChange();
-    return m_failed ? 1 : 0;
+    return m_failures.empty() ? 0 : 1;
 }
 
 } // namespace

@@ -37,38 +37,70 @@ uint8_t code_point(packed_point<Word> start, packed_point<Word> last, packed_poi
     return steps_in_x | steps_in_y;
 }
 
-// Finds how many bytes the widest of some steps needs, at least 2.
+// Finds how many bits the widest of some steps needs.
 template<class Word> class step_width {
 public:
     void add(Word step) { m_bits |= step ^ step << 1; } // The highest bit that is set here repeats the sign.
-    int bytes() const { return std::max(2, int(std::bit_width(m_bits) + 7) / 8); }
+    int bits() const { return std::max(1, int(std::bit_width(m_bits))); }
 
 private:
     Word m_bits = 0;
 };
 
-inline void put_step(uint8_t*& to, uint64_t step, int bytes) {
-    for (int i = 0; i < bytes; ++i)
-        *to++ = static_cast<uint8_t>(step >> 8 * i);
-}
+inline size_t bytes_of_steps(size_t count, int width) { return (count * static_cast<size_t>(width) + 7) / 8; }
 
-// This also reads the bytes before the step that would fill up a word, whatever they are.
-template<class Word> Word take_step(const uint8_t*& from, int bytes) {
-    from += bytes;
-    std::make_signed_t<Word> step;
-    std::memcpy(&step, from - sizeof step, sizeof step);
-    return static_cast<Word>(step >> 8 * (static_cast<int>(sizeof step) - bytes));
-}
+// Writes steps of `width` bits, at most 56, one behind the other.
+class step_writer {
+public:
+    step_writer(uint8_t* to, int width) : m_to(to), m_width(width) {}
+    void put(uint64_t step) {
+        m_pending |= (step & ((uint64_t{1} << m_width) - 1)) << m_bits;
+        for (m_bits += m_width; m_bits >= 8; m_bits -= 8) {
+            *m_to++ = static_cast<uint8_t>(m_pending);
+            m_pending >>= 8;
+        }
+    }
+    void end() {
+        if (m_bits)
+            *m_to = static_cast<uint8_t>(m_pending);
+    }
+
+private:
+    uint8_t* m_to;
+    const int m_width;
+    uint64_t m_pending = 0;
+    int m_bits = 0; // pending ones
+};
+
+class step_reader {
+public:
+    step_reader(const uint8_t* from, int width) : m_from(from), m_width(width) {}
+    // This also reads the bytes before the step that would fill up a word, whatever they are.
+    template<class Word> Word take() {
+        m_bits += static_cast<size_t>(m_width);
+        const uint8_t* const behind = end();
+        int64_t step;
+        std::memcpy(&step, behind - sizeof step, sizeof step);
+        step <<= -m_bits % 8;
+        return static_cast<Word>(step >> (64 - m_width));
+    }
+    const uint8_t* end() const { return m_from + (m_bits + 7) / 8; } // of the steps that were taken
+
+private:
+    const uint8_t* m_from;
+    const int m_width;
+    size_t m_bits = 0;
+};
 
 // Moves `at` from the last point to the next, by the steps that code_point returned.
 template<class Word>
-void take_point(packed_point<Word>& at, packed_point<Word> start, uint8_t steps, const uint8_t*& from, int bytes) {
+void take_point(packed_point<Word>& at, packed_point<Word> start, uint8_t steps, step_reader& from) {
     if (!steps)
         at = start;
     if (steps & steps_in_x)
-        at.x += take_step<Word>(from, bytes);
+        at.x += from.template take<Word>();
     if (steps & steps_in_y)
-        at.y += take_step<Word>(from, bytes);
+        at.y += from.template take<Word>();
 }
 
 } // namespace platform

@@ -122,7 +122,7 @@ private:
     // One that leads nowhere is left out.
     void copyRelationship(const CXPSParsedRels::CRel& relationship, CXPSRelationships& list) {
         if (relationship.external)
-            list.add({relationship.type, nullptr, relationship.target, {}});
+            list.add({dizInternName(relationship.type), nullptr, relationship.target, {}});
         else if (relationship.target.starts_with('/') && findInSource(relationship.target))
             list.add(relationship.type, copyPart(relationship.target));
     }

@@ -8,6 +8,7 @@
 #include "controller/streams/edlstream.h"
 #include "controller/text/numbertext.h"
 
+#include <cctype>
 #include <charconv>
 #include <cstring>
 
@@ -87,6 +88,25 @@ CEDLString xpsPartKey(std::string_view partName) {
     CEDLString key = (partName.starts_with('/') ? "" : "/") + xpsDecodePercents(partName);
     stringToLower(key);
     return key;
+}
+
+bool xpsPartKeyPrecedes(std::string_view partName, std::string_view other) {
+    for (std::string_view* name : {&partName, &other})
+        if (name->starts_with('/'))
+            name->remove_prefix(1);
+    const auto takeByte = [](std::string_view& name) {
+        if (name.empty())
+            return -1;
+        const int encoded = percentEncodedByte(name);
+        const int byte = std::tolower(encoded < 0 ? uint8_t(name[0]) : encoded);
+        name.remove_prefix(encoded < 0 ? 1 : 3);
+        return byte;
+    };
+    for (;;) {
+        const int first = takeByte(partName), second = takeByte(other);
+        if (first != second || first < 0)
+            return first < second;
+    }
 }
 
 eXPSPartType xpsPartTypeOf(std::string_view contentType) {

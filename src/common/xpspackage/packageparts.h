@@ -20,6 +20,8 @@ CEDLString xpsResolvePartName(const CEDLString& basePartName, std::string_view r
 CEDLString xpsDecodePercents(std::string_view text);
 // Returns a key that is equal for all spellings of one name: it is decoded, in lower case, and begins with "/".
 CEDLString xpsPartKey(std::string_view partName);
+// Tells whether the first name's key sorts before the second's. It doesn't make the keys.
+bool xpsPartKeyPrecedes(std::string_view partName, std::string_view other);
 
 enum eXPSPartType : int32_t {
     ePartUntyped = 0,

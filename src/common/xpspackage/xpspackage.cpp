@@ -56,9 +56,15 @@ void writeXMLPart(CXPSPart& part, const std::function<void(CXMLWriter&)>& write)
     part.releaseOutputStream();
 }
 
+template<class A, class B> bool CXPSPackage::CNameOrder::operator()(const A& a, const B& b) const {
+    return xpsPartKeyPrecedes(getName(a), getName(b));
+}
+
 CXPSPackage::CXPSPackage(const shared_ptr<ISession>& session, bool openXPS) : m_session(session), m_openXPS(openXPS) {
     if (!session)
         throwError(errBadArguments);
+    m_putAside = session->getTempStore()->createTempObject();
+    m_putAsideWriter = m_putAside->createWriter();
 }
 
 CXPSPackage::~CXPSPackage() = default;
@@ -71,7 +77,7 @@ std::unique_ptr<CXPSPackage> CXPSPackage::create(const shared_ptr<ISession>& ses
 
 void CXPSPackage::startWithSequence(const CEDLString& name) {
     m_sequence = &adopt(std::make_unique<CXPSDocumentSequencePart>(*this, name));
-    relationships.add({getFlavour().startPart->text, m_sequence, {}, "tscds1"});
+    relationships.add({getFlavour().startPart, m_sequence, {}, "tscds1"});
 }
 
 const XPSFlavour& CXPSPackage::getFlavour() const { return xpsFlavour(m_openXPS); }
@@ -80,15 +86,15 @@ CXPSPart& CXPSPackage::add(std::unique_ptr<CXPSPart> part) {
     const CEDLString name = part->getName();
     if (!name.starts_with('/'))
         throwError(errInvalidURI, name);
-    const auto [entry, isNew] = m_parts.try_emplace(xpsPartKey(name), std::move(part));
+    const auto [entry, isNew] = m_parts.insert(std::move(part));
     if (!isNew)
         throwError(errDuplicateURI, name);
-    return *entry->second;
+    return **entry;
 }
 
 CXPSPart* CXPSPackage::findPart(const CEDLString& name) const {
-    const auto entry = m_parts.find(xpsPartKey(name));
-    return entry == m_parts.end() ? nullptr : entry->second.get();
+    const auto entry = m_parts.find(name);
+    return entry == m_parts.end() ? nullptr : entry->get();
 }
 
 CEDLString CXPSPackage::findFreeName(const CEDLString& before, const CEDLString& after, std::optional<size_t> wish) {
@@ -114,11 +120,17 @@ CXPSPart& CXPSPackage::createUniquePart(const CEDLString& folder, const CEDLStri
     return createPart(findFreeName(folder + "unknown", ""), contentType, compress);
 }
 
-void CXPSPackage::putAside(IEDLTempStoreObject& content, int64_t size) {
+int64_t CXPSPackage::putAside(IEDLTempStoreObject& content) {
     constexpr int64_t largestInMemory = 4 << 20;
-    m_sizeOfParts += size;
-    if (m_sizeOfParts > largestInMemory)
-        content.moveToDisk();
+    const int64_t start = m_putAsideWriter->tell();
+    IInputStream::copyToOpen(content.createReader(false), m_putAsideWriter);
+    if (start <= largestInMemory && m_putAsideWriter->tell() > largestInMemory)
+        m_putAside->moveToDisk();
+    return start;
+}
+
+shared_ptr<IInputStream> CXPSPackage::openPutAside(int64_t start, int64_t length) const {
+    return IInputStream::createSubfile(m_session->getFactory(), m_putAside->createReader(true), start, length);
 }
 
 // Returns the parts in the order of their names.
@@ -139,7 +151,7 @@ std::vector<CXPSPart*> CXPSPackage::findReachableParts() const {
         std::ranges::copy(part->getListedParts(), std::back_inserter(open));
     }
     std::vector<CXPSPart*> parts;
-    for (const auto& [key, part] : m_parts)
+    for (const std::unique_ptr<CXPSPart>& part : m_parts)
         if (part->isReached)
             parts.push_back(part.get());
     return parts;

@@ -4,7 +4,6 @@
 #include "common/xpspackage/xpspart.h"
 
 #include <functional>
-#include <map>
 #include <optional>
 #include <set>
 
@@ -46,8 +45,10 @@ public:
     // Returns a copy that lives as long as the package.
     const CEDLString& keepContentType(const CEDLString& type) { return *m_contentTypes.insert(type).first; }
 
-    // Takes the content of a part that is complete and has to wait for finish. Only a small package waits in memory.
-    void putAside(DIZ::IEDLTempStoreObject& content, int64_t size);
+    // Takes the content of a part that is complete and has to wait for finish. Returns where it begins among the
+    // others. Only a small package waits in memory.
+    int64_t putAside(DIZ::IEDLTempStoreObject& content);
+    shared_ptr<DIZ::IInputStream> openPutAside(int64_t start, int64_t length) const;
 
     // Writes the package, opening and closing the stream. It may be called only once.
     void finish(const shared_ptr<DIZ::IOutputStream>& output);
@@ -57,6 +58,14 @@ public:
 private:
     class CCopier;
 
+    // There can be a million parts, so their keys (xpsPartKey) aren't kept.
+    struct CNameOrder {
+        using is_transparent = void;
+        template<class A, class B> bool operator()(const A& a, const B& b) const;
+        static const CEDLString& getName(const std::unique_ptr<CXPSPart>& part) { return part->getName(); }
+        static const CEDLString& getName(const CEDLString& name) { return name; }
+    };
+
     CXPSPackage(const shared_ptr<DIZ::ISession>& session, bool openXPS);
     void startWithSequence(const CEDLString& name);
     CXPSPart& add(std::unique_ptr<CXPSPart> part);
@@ -64,13 +73,15 @@ private:
 
     const shared_ptr<DIZ::ISession> m_session;
     const bool m_openXPS;
-    std::set<CEDLString> m_contentTypes;                     // The parts refer to them.
-    std::map<CEDLString, std::unique_ptr<CXPSPart>> m_parts; // The key is xpsPartKey.
+    std::set<CEDLString> m_contentTypes; // The parts refer to them.
+    std::set<std::unique_ptr<CXPSPart>, CNameOrder> m_parts;
     CXPSDocumentSequencePart* m_sequence = nullptr;
     // The pages of a source may use these parts without having relationships to them.
     std::vector<CXPSPart*> m_undeclaredResources;
     uint64_t m_nameCounter = 0;
-    int64_t m_sizeOfParts = 0;
+    // All parts have one object in the temporary store: with one for each, pages would take too much memory.
+    shared_ptr<DIZ::IEDLTempStoreObject> m_putAside;
+    shared_ptr<DIZ::IRAOutputStream> m_putAsideWriter;
     bool m_finished = false;
 };
 

@@ -33,11 +33,11 @@ CEDLString makeGuidText(bool grouped) {
 // ----- relationships
 
 void CXPSRelationships::removeOfType(std::string_view type) {
-    std::erase_if(m_list, [type](const CRelationship& relationship) { return relationship.type == type; });
+    std::erase_if(m_list, [type](const CRelationship& relationship) { return relationship.type->text == type; });
 }
 
 bool CXPSRelationships::hasType(std::string_view type) const {
-    return std::ranges::find(m_list, type, &CRelationship::type) != m_list.end();
+    return std::ranges::any_of(m_list, [type](const CRelationship& known) { return known.type->text == type; });
 }
 
 void CXPSRelationships::write(CXMLWriter& xml) const {
@@ -46,7 +46,7 @@ void CXPSRelationships::write(CXMLWriter& xml) const {
     for (const CRelationship& relationship : m_list) {
         xml.startElement("Relationship");
         xml.attribute("Id", relationship.id.empty() ? "r" + makeGuidText() : relationship.id);
-        xml.attribute("Type", relationship.type);
+        xml.attribute("Type", relationship.type->text);
         xml.attribute("Target", relationship.target ? relationship.target->getName() : relationship.externalTarget);
         if (!relationship.target)
             xml.attribute("TargetMode", "External");
@@ -79,7 +79,7 @@ CEDLString CXPSPart::getReferenceFrom(const CXPSPart& base) const {
 shared_ptr<IOutputStream> CXPSPart::getOutputStream() {
     if (m_encoder)
         return m_encoder;
-    if (!m_pieces.empty())
+    if (!m_pieces.empty() || m_content.storedSize >= 0)
         throwError(errUndefined);
     m_storedBytes = m_package.getSession().getTempStore()->createTempObject();
     CZipOutputStreamParams params;
@@ -89,7 +89,6 @@ shared_ptr<IOutputStream> CXPSPart::getOutputStream() {
     if (!m_encoder)
         throwError(errUndefined);
     m_encoder->open();
-    m_pieces.push_back({{}, m_storedBytes->createReader(true), m_compress});
     return m_encoder;
 }
 
@@ -98,10 +97,10 @@ void CXPSPart::releaseOutputStream() {
         return;
     if (!m_encoder->flush())
         throwError(errWrite);
-    m_pieces[0].uncompressedSize = int64_t(m_encoder->getUncompressedSize());
-    m_pieces[0].crc = m_encoder->getCRC();
-    std::exchange(m_encoder, nullptr)->close();
-    m_package.putAside(*std::exchange(m_storedBytes, nullptr), m_pieces[0].uncompressedSize);
+    const auto encoder = std::exchange(m_encoder, nullptr);
+    encoder->close();
+    m_content = {m_package.putAside(*std::exchange(m_storedBytes, nullptr)), int64_t(encoder->getCompressedSize()),
+                 int64_t(encoder->getUncompressedSize()), encoder->getCRC()};
 }
 
 void CXPSPart::setContent(const shared_ptr<IInputStream>& content) {
@@ -121,7 +120,7 @@ void CXPSPart::setContent(const shared_ptr<IInputStream>& content) {
 
 void CXPSPart::writeToZip(IZip& zip) {
     releaseOutputStream();
-    if (m_pieces.empty())
+    if (m_pieces.empty() && m_content.storedSize < 0)
         throwError(errUndefined);
     if (!relationships.getAll().empty()) {
         CXPSPart part(m_package, xpsRelsPartName(m_name), xpscontenttype::relationships, m_compress);
@@ -129,8 +128,10 @@ void CXPSPart::writeToZip(IZip& zip) {
         part.writeToZip(zip);
     }
     for (const CRawPiece& piece : std::exchange(m_pieces, {})) // The archive has them now.
-        zip.addRawEntry(piece.name.empty() ? m_name : piece.name, piece.rawStream, false, piece.compressed,
-                        piece.uncompressedSize, piece.crc);
+        zip.addRawEntry(piece.name, piece.rawStream, false, piece.compressed, piece.uncompressedSize, piece.crc);
+    if (m_content.storedSize >= 0)
+        zip.addRawEntry(m_name, m_package.openPutAside(m_content.start, m_content.storedSize), false, m_compress,
+                        m_content.uncompressedSize, m_content.crc);
 }
 
 // ----- pages, documents and their sequence

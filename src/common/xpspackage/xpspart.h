@@ -1,6 +1,7 @@
 // The parts of a package that is being written.
 #pragma once
 
+#include "common/support/dizname.h"
 #include "controller/streams/edlstream.h"
 
 #include <memory>
@@ -29,14 +30,14 @@ CEDLString makeGuidText(bool grouped = true);
 class CXPSRelationships {
 public:
     struct CRelationship {
-        CEDLString type;
+        DIZ::DizName type; // Every page has some of the same few types.
         CXPSPart* target;
         CEDLString externalTarget; // It is used if `target` is null.
         CEDLString id;             // If it is empty, one is made up.
     };
 
     void add(const CRelationship& relationship) { m_list.push_back(relationship); }
-    void add(const CEDLString& type, CXPSPart& target) { add({type, &target, {}, {}}); }
+    void add(const CEDLString& type, CXPSPart& target) { add({DIZ::dizInternName(type), &target, {}, {}}); }
     void removeOfType(std::string_view type);
     bool hasType(std::string_view type) const;
     const std::vector<CRelationship>& getAll() const { return m_list; }
@@ -51,7 +52,7 @@ class CXPSPart {
 public:
     // An entry of the archive as it is stored. A part that came in pieces has several.
     struct CRawPiece {
-        CEDLString name; // It is empty for a part in one piece, which has its own name.
+        CEDLString name;
         shared_ptr<DIZ::IInputStream> rawStream;
         bool compressed = false;
         int64_t uncompressedSize = 0;
@@ -91,7 +92,11 @@ private:
     const CEDLString m_name;
     const CEDLString& m_contentType; // The package has it once for all parts of the type.
     const bool m_compress;
-    std::vector<CRawPiece> m_pieces;
+    std::vector<CRawPiece> m_pieces; // These came with setRawContent.
+    struct CContent {                // The package has put it aside.
+        int64_t start = 0, storedSize = -1, uncompressedSize = 0;
+        uint32_t crc = 0;
+    } m_content;
     // These two exist only while the content is being written.
     shared_ptr<DIZ::CZipOutputStream> m_encoder;
     shared_ptr<DIZ::IEDLTempStoreObject> m_storedBytes;

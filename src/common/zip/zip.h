@@ -75,7 +75,7 @@ public:
     // Gives the directory and the end records their 64-bit forms even if they don't need them.
     virtual void forceZip64() = 0;
     // Writes the pending entries of an archive that isn't incremental, and frees their content: it can't be read any
-    // more.
+    // more. Once they are many, they are forgotten but for the directory, and can't be replaced or removed either.
     virtual void writePending() = 0;
     // Writes the pending entries and the directory; does nothing when nothing was added or removed.
     virtual void commit() = 0;

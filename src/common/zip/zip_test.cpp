@@ -184,6 +184,22 @@ TEST_F(ZipTest, whatIsWrittenBeforeTheEndIsNotKept) {
     EXPECT_EQ(contentOf(open(bytes)->getPartStream("a")), "one");
 }
 
+TEST_F(ZipTest, ofManyWrittenEntriesOnlyTheDirectoryIsKept) {
+    constexpr size_t count = 65'540;
+    CEDLString bytes;
+    const auto zip = IZip::create(session, pipeTo(bytes));
+    for (size_t i = 0; i < count; ++i) {
+        zip->addRawEntry(std::to_string(i), memory("x"), false, false, 1, 0x8cdc1683);
+        zip->writePending();
+    }
+    EXPECT_LT(zip->getEntryNames().size(), 10u);
+    zip->commit();
+    const auto result = open(bytes);
+    EXPECT_EQ(result->getEntryNames().size(), count);
+    for (const size_t i : {size_t(0), count - 1})
+        EXPECT_EQ(contentOf(result->getPartStream(std::to_string(i))), "x");
+}
+
 TEST_F(ZipTest, damageCostsTheEntryThatItHits) {
     const CEDLString good = pack({{"a", "content"}, {"b", "other"}});
     const size_t header = good.find("PK\1\2");

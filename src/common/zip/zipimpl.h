@@ -61,6 +61,7 @@ private:
     void erase(const CEDLString& key);
     bool writesAtOnce() const;
     void writeEntry(Entry& entry);
+    void storeHeaders();
     void writeDirectory();
 
     shared_ptr<ISession> m_session;
@@ -74,6 +75,8 @@ private:
     Entries m_entries;
     // The key is zipKey. The map is ordered, so the pieces of a part are neighbours.
     std::map<CEDLString, Entries::iterator> m_index;
+    std::vector<shared_ptr<IRAInputStream>> m_storedHeaders; // They stand in front of those of the entries.
+    size_t m_storedHeaderCount = 0;
     bool m_open = true;
     bool m_modified = false; // Something has changed since the last commit.
     bool m_started = false;  // Some bytes have been written.

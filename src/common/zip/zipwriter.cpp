@@ -62,9 +62,8 @@ void writeLocalHeader(IOutputStream& output, const ZipEntryInfo& entry, bool zip
     record.writeTo(output);
 }
 
-void writeCentralHeader(IOutputStream& output, const ZipEntryInfo& entry, bool zip64) {
+void putCentralHeader(RecordWriter& record, const ZipEntryInfo& entry, bool zip64) {
     constexpr uint16_t fieldSize = 28;
-    RecordWriter record;
     record.u32(zipCentralHeader);
     record.u16(zipVersion);
     putEntryFields(record, entry, zip64);
@@ -83,7 +82,6 @@ void writeCentralHeader(IOutputStream& output, const ZipEntryInfo& entry, bool z
         record.u64(entry.headerOffset);
         record.u32(0); // the disk
     }
-    record.writeTo(output);
 }
 
 void writeEndRecords(IOutputStream& output, uint64_t entryCount, uint64_t start, uint64_t end, bool zip64) {
@@ -278,9 +276,14 @@ void CZip::writeDirectory() {
     if (m_entries.size() >= zip64CountMarker || shortEnd >= zip64Marker)
         m_zip64 = true;
 
-    for (const Entry& entry : m_entries)
-        writeCentralHeader(*m_output, entry, m_zip64);
-    writeEndRecords(*m_output, m_entries.size(), start, outputPosition(*m_output), m_zip64);
+    for (const shared_ptr<IRAInputStream>& headers : m_storedHeaders)
+        IInputStream::copyToOpen(headers, m_output);
+    for (const Entry& entry : m_entries) {
+        RecordWriter record;
+        putCentralHeader(record, entry, m_zip64);
+        record.writeTo(*m_output);
+    }
+    writeEndRecords(*m_output, m_storedHeaderCount + m_entries.size(), start, outputPosition(*m_output), m_zip64);
     if (!m_output->flush())
         throwError(errWrite);
 }
@@ -294,6 +297,23 @@ void CZip::writePending() {
         writeEntry(*entry);
         entry->stream.reset();
     }
+    if (m_entries.size() >= zip64CountMarker)
+        storeHeaders();
+}
+
+// With so many entries the directory has its 64-bit form, whatever follows, so their headers can be made now.
+void CZip::storeHeaders() {
+    m_zip64 = true;
+    RecordWriter headers;
+    for (const Entry& entry : m_entries)
+        putCentralHeader(headers, entry, true);
+    const shared_ptr<IEDLTempStoreObject> stored = m_session->getTempStore()->createTempObject();
+    stored->moveToDisk();
+    headers.writeTo(*stored->createWriter());
+    m_storedHeaders.push_back(stored->createReader(true));
+    m_storedHeaderCount += m_entries.size();
+    m_index.clear();
+    m_entries.clear();
 }
 
 void CZip::commit() {

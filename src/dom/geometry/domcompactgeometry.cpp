@@ -202,32 +202,33 @@ namespace {
 // Packed coordinates are whole numbers. Those from the engine are floats, whose bits serve as such.
 struct CFloatBits {
     using Word = uint32_t;
-    static constexpr int mostBytes = 4; // of a step
+    static constexpr int mostBits = 32; // of a step
     static Word pack(double value) { return std::bit_cast<Word>(float(value)); }
     static double unpack(Word word) { return std::bit_cast<float>(word); }
 };
 
 // Coordinates from texts are doubles, but they are a whole number of decimal units. These steps are limited to fewer
-// bytes than a word has.
-template<class Integer, int64_t unitsInOne, int stepBytes> struct CDecimals {
+// bits than a word has.
+template<class Integer, int64_t unitsInOne, int stepBits> struct CDecimals {
     using Word = Integer;
-    static constexpr int mostBytes = stepBytes;
+    static constexpr int mostBits = stepBits;
     static Word pack(double value) {
         constexpr double most = sizeof(Word) == 4 ? 2e9 : 9e15; // Doubles hold whole numbers up to here exactly.
         return Word(std::make_signed_t<Word>(std::clamp(std::nearbyint(value * unitsInOne), -most, most)));
     }
     static double unpack(Word word) { return double(std::make_signed_t<Word>(word)) / unitsInOne; }
 };
-using CShortDecimals = CDecimals<uint32_t, 10'000, 3>;
-using CLongDecimals = CDecimals<uint64_t, 1'000'000'000'000, 6>; // Ten significant digits, as XPS files have.
+using CShortDecimals = CDecimals<uint32_t, 10'000, 24>;
+using CLongDecimals = CDecimals<uint64_t, 1'000'000'000'000, 48>; // Ten significant digits, as XPS files have.
 
 // Packed elements are these bytes: how many there are, how their coordinates are packed and how wide a step is, the
-// first point, a code for each element, and the steps from point to point.
+// first point, a code for each further element, and the steps from point to point. The first element is a move.
 class CPackedElements {
 public:
     // Packs the elements beside the place that they get, as its size is known only then.
     explicit CPackedElements(const CDOMPointsList& elements) {
-        if (elements.empty() || elements.size() > most || elements.contains(eArcTo))
+        if (elements.empty() || elements.size() > most || elements.contains(eArcTo) || elements.kind(0) != eMoveTo ||
+            !elements.flag(0))
             return;
         if (!elements.hasDoubles())
             pack<CFloatBits>(elements, floats);
@@ -235,13 +236,16 @@ public:
             pack<CLongDecimals>(elements, longDecimals);
     }
     // Returns 0 for elements that can't be packed: too many, arcs, or other coordinates.
-    size_t size() const { return m_count ? m_headSize + m_count + m_stepCount * size_t(m_width) : 0; }
+    size_t size() const {
+        return m_count ? m_headSize + m_count - 1 + platform::bytes_of_steps(m_stepCount, m_width) : 0;
+    }
     void write(uint8_t* to) const {
         std::memcpy(to, m_head, m_headSize);
-        std::memcpy(to + m_headSize, m_codes, m_count);
-        uint8_t* next = to + m_headSize + m_count;
+        std::memcpy(to + m_headSize, m_codes + 1, m_count - 1);
+        platform::step_writer steps(to + m_headSize + m_count - 1, m_width);
         for (uint32_t i = 0; i < m_stepCount; ++i)
-            platform::put_step(next, m_steps[i], m_width);
+            steps.put(m_steps[i]);
+        steps.end();
     }
 
     static uint32_t count(const uint8_t* packed) { return packed[0]; }
@@ -259,13 +263,14 @@ public:
 private:
     static constexpr uint32_t most = 63;
 
-    // The second byte holds the form of the coordinates and the bytes of a step.
-    enum : uint8_t { widthBits = 0x0f, formBits = 0x30, floats = 0x00, shortDecimals = 0x10, longDecimals = 0x20 };
+    // The second byte holds the form of the coordinates and the bits of a step.
+    enum : uint8_t { widthBits = 0x3f, formBits = 0xc0, floats = 0x00, shortDecimals = 0x40, longDecimals = 0x80 };
 
     // An element's code tells its kind, its flag, and the steps to its point. Closes have their point at the origin,
     // and it doesn't count as the last one.
     enum : uint8_t { kindBits = 0x07, flagBit = 0x08, atOrigin = 0x10 };
     static constexpr int stepsShift = 5;
+    static constexpr uint8_t firstCode = uint8_t(eMoveTo) | flagBit;
 
     template<class Form> using CPackedPoint = platform::packed_point<typename Form::Word>;
     template<class Form> static CPackedPoint<Form> packPoint(const Point& point) {
@@ -302,8 +307,8 @@ private:
             if (element.kind == eMoveTo)
                 start = last;
         }
-        m_width = needed.bytes();
-        if (m_width > Form::mostBytes)
+        m_width = needed.bits();
+        if (m_width > Form::mostBits)
             return false;
         m_count = count;
         m_head[0] = uint8_t(count);
@@ -316,17 +321,17 @@ private:
     template<class Form, class F> static void unpack(const uint8_t* packed, F& visit) {
         using PackedPoint = CPackedPoint<Form>;
         const uint32_t elements = count(packed);
-        const int width = packed[1] & widthBits;
         PackedPoint last;
         std::memcpy(&last, packed + 2, sizeof last);
         PackedPoint start = last;
-        const uint8_t *codes = packed + 2 + sizeof last, *steps = codes + elements;
+        const uint8_t* const codes = packed + 2 + sizeof last;
+        platform::step_reader steps(codes + elements - 1, packed[1] & widthBits);
         for (uint32_t i = 0; i < elements; ++i) {
-            const uint8_t code = codes[i];
+            const uint8_t code = i ? codes[i - 1] : firstCode;
             const auto kind = eElementKind(code & kindBits);
             const bool isOrigin = code & atOrigin;
             if (!isOrigin)
-                platform::take_point(last, start, code >> stepsShift, steps, width);
+                platform::take_point(last, start, code >> stepsShift, steps);
             if (kind == eMoveTo)
                 start = last;
             visit(CDOMPointsListElement{kind, (code & flagBit) != 0, isOrigin ? Point() : unpackPoint<Form>(last)});
@@ -334,7 +339,7 @@ private:
     }
 
     uint32_t m_count = 0, m_stepCount = 0;
-    int m_width = 0; // the bytes of a step
+    int m_width = 0; // the bits of a step
     size_t m_headSize = 0;
     uint8_t m_head[2 + sizeof(CPackedPoint<CLongDecimals>)];
     uint8_t m_codes[most];

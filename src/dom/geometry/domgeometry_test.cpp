@@ -98,7 +98,7 @@ TEST(PointsList, keepsEachPointExactly) {
     }
 }
 
-// Short outlines are packed, and long ones aren't.
+// Short outlines that begin with a move are packed, and others aren't.
 TEST_F(GeometryTest, elementsStayAsTheyAreInGeometriesOfAnyLength) {
     std::mt19937 random(1);
     const double floats[] = {0, -0.0, 100, 100.25, 101.5, 4000.125f, -7, 1e30f, 1e-30f},
@@ -111,8 +111,13 @@ TEST_F(GeometryTest, elementsStayAsTheyAreInGeometriesOfAnyLength) {
                 CDOMPointsListPathGeometryData data;
                 data.factory = factory;
                 const auto coordinate = [&] { return coordinates[random() % differentOnes]; };
+                const bool beginsWithMove = random() % 8;
                 for (uint32_t i = 0; i < count; ++i)
-                    data.elements.append(eElementKind(random() % eArcTo), random() % 2, {coordinate(), coordinate()});
+                    if (i == 0 && beginsWithMove)
+                        data.elements.append(eMoveTo, true, {coordinate(), coordinate()});
+                    else
+                        data.elements.append(eElementKind(random() % eArcTo), random() % 2,
+                                             {coordinate(), coordinate()});
                 const CDOMPointsList elements = getPointsList(*createPointsListGeometry(data))->elements;
                 ASSERT_EQ(elements.size(), count);
                 for (uint32_t i = 0; i < count; ++i) {

@@ -15,8 +15,14 @@ namespace DIZ {
 
 namespace {
 
+// A page may have a million of these, so up to four numbers lie in the object itself, and an alpha of 1 takes no room.
 class CDOMColor : public IDOMColor {
 public:
+    CDOMColor() = default;
+    CDOMColor(const CDOMColor&) = delete;
+    CDOMColor& operator=(const CDOMColor&) = delete;
+    ~CDOMColor() override { dropList(); }
+
     const CClassID& getClassID() const override { return classid::CDOMColor; }
     bool clone(shared_ptr<IEDLObject>& copy, IEDLClassFactory* factory) override {
         if (!m_space || !factory)
@@ -26,25 +32,24 @@ public:
         if (!color)
             return false;
         color->m_space = m_space;
-        color->m_values = m_values;
-        color->m_alpha = m_alpha;
+        color->store(getValues(), getAlpha());
         return true;
     }
     bool hash(uint64_t& state) override {
         uint64_t hash = 0;
         if (!m_space || !m_space->hash(hash))
             return false;
-        hashValue(m_alpha, hash);
-        hashBytes(m_values.data(), m_values.size() * 4, hash);
+        hashValue(getAlpha(), hash);
+        hashBytes(numbers(), m_components * 4, hash);
         state = hash;
         return true;
     }
 
-    float getAlpha() const override { return m_alpha; }
+    float getAlpha() const override { return m_hasAlpha ? numbers()[m_components] : 1; }
     void setAlpha(float alpha) override {
         if (!(alpha >= 0 && alpha <= 1))
             throwError(errBadArguments);
-        m_alpha = alpha;
+        store(getValues(), alpha);
     }
     shared_ptr<IDOMColorSpace> getColorSpace() const override {
         if (!m_space)
@@ -54,33 +59,33 @@ public:
     void setColorSpace(const shared_ptr<IDOMColorSpace>& space, bool) override {
         if (!space)
             throwError(errBadArguments);
-        uint32_t count = space->getNumComponents();
-        bool keep = m_space && count == m_values.size();
-        Values old = m_values;
+        const uint32_t count = space->getNumComponents();
+        const bool keep = m_space && count == m_components;
         m_space = space;
-        m_values.resize(count);
+        if (!keep)
+            store(Values(count), getAlpha());
         for (uint32_t i = 0; i < count; ++i) {
             float min = 0, max;
             if (keep)
-                setComponentValue(i, old[i]);
+                setComponentValue(i, numbers()[i]);
             else
-                m_values[i] = space->getComponentRange(i, min, max) ? min : 0;
+                numbers()[i] = space->getComponentRange(i, min, max) ? min : 0;
         }
     }
     float getComponentValue(uint32_t index) const override {
         if (!m_space)
             throwError(errBadColorSpace, "Invalid color object");
-        if (index >= m_values.size())
+        if (index >= m_components)
             throwError(errBadArguments, "Invalid index");
-        return m_values[index];
+        return numbers()[index];
     }
     void setComponentValue(uint32_t index, float value) override {
-        if (!m_space || index >= m_values.size())
+        if (!m_space || index >= m_components)
             throwError(errBadArguments);
         float min, max;
         if (m_space->getComponentRange(index, min, max))
             value = value > min ? std::min(value, max) : min;
-        m_values[index] = value;
+        numbers()[index] = value;
     }
 
     void convertToColorSpace(const shared_ptr<IDOMColorSpace>& space, eRenderingIntent intent,
@@ -88,10 +93,10 @@ public:
         if (!space || !factory || !m_space)
             throwError(errBadArguments);
         shared_ptr<IDOMColorSpace> from = m_space;
-        Values values = m_values;
+        Values values = getValues();
         if (!reduce(from, values)) {
             setColorSpace(space, true);
-            m_alpha = 0;
+            setAlpha(0);
             return;
         }
         Values converted(space->getNumComponents());
@@ -105,14 +110,14 @@ public:
             throwError(errColorConversion);
         }
         m_space = space;
-        m_values = converted;
+        store(converted, getAlpha());
     }
     bool isInGamut(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, eRenderingIntent intent,
                    eBlackPointCompensation blackPointCompensation) override {
         if (!space || !factory || !m_space)
             throwError(errBadArguments);
         shared_ptr<IDOMColorSpace> from = m_space;
-        Values values = m_values;
+        Values values = getValues();
         return !reduce(from, values) ||
                manager(factory)->isInGamut(1, from, space, intent, blackPointCompensation, values.data());
     }
@@ -150,9 +155,36 @@ private:
         }
     }
 
-    float m_alpha = 1; // It comes first to fill the padding after the reference count.
+    Values getValues() const { return Values(numbers(), m_components); }
+    void store(const Values& values, float alpha) {
+        const uint32_t count = values.size() + (alpha != 1);
+        float* const list = count > std::size(m_inline) ? new float[count] : nullptr;
+        dropList();
+        m_components = uint8_t(values.size());
+        m_hasAlpha = alpha != 1;
+        if (list)
+            m_list = list;
+        std::copy_n(values.data(), m_components, numbers());
+        if (m_hasAlpha)
+            numbers()[m_components] = alpha;
+    }
+    void dropList() {
+        if (hasList())
+            delete[] m_list;
+    }
+    bool hasList() const { return m_components + m_hasAlpha > int(std::size(m_inline)); }
+    float* numbers() { return hasList() ? m_list : m_inline; }
+    const float* numbers() const { return hasList() ? m_list : m_inline; }
+
+    // The numbers are the value of each component, and then the alpha unless it is 1. Their count is kept here, as an
+    // ICC-based space may get a profile with more components. These two fill the padding after the reference count.
+    uint8_t m_components = 0;
+    bool m_hasAlpha = false;
     shared_ptr<IDOMColorSpace> m_space;
-    Values m_values; // There is one for each component of the space.
+    union {
+        float m_inline[4] = {};
+        float* m_list;
+    };
 };
 
 template<class Number>

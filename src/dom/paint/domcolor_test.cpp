@@ -5,6 +5,7 @@
 #include "common/libcmm/builtinprofiles.h"
 #include "controller/losses.h"
 #include "controller/streams/edlstream.h"
+#include "dom/domclone.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domdevicen.h"
 #include "dom/paint/domfunction.h"
@@ -352,6 +353,36 @@ TEST_F(Colors, colorsKeepToTheirSpace) {
     EXPECT_EQ(color->getComponentValue(1), 0.5f);
     color->setColorSpace(cmyk, false);
     EXPECT_EQ(color->getComponentValue(1), 0);
+}
+
+TEST_F(Colors, colorsKeepAnyNumberOfValuesBesideTheirAlpha) {
+    CEDLVector<IDOMColorSpaceDeviceN::CColorantInfo> inks(5);
+    for (uint32_t i = 0; i < inks.size(); ++i) {
+        inks[i].name = "Ink" + std::to_string(i);
+        inks[i].components = {0.1f, 0.1f, 0.1f, 0.1f};
+    }
+    const shared_ptr<IDOMColorSpace> fiveInks = IDOMColorSpaceDeviceN::createFromColorantInfo(factory, inks, cmyk);
+    const float values[] = {0.125f, 0.25f, 0.375f, 0.5f, 0.625f};
+    const auto expectColor = [&](const IDOMColor& color, uint32_t count, float alpha) {
+        EXPECT_EQ(color.getAlpha(), alpha) << count;
+        for (uint32_t i = 0; i < count; ++i)
+            EXPECT_EQ(color.getComponentValue(i), values[i]) << i << " of " << count;
+        EXPECT_EQ(errorOf([&] { color.getComponentValue(count); }), errBadArguments);
+    };
+    for (const shared_ptr<IDOMColorSpace>& space : {gray, rgb, cmyk, fiveInks}) {
+        const uint32_t count = space->getNumComponents();
+        const auto color = IDOMColor::createFromArray(factory, space, 0.75f, values);
+        expectColor(*color, count, 0.75f);
+        expectColor(*cloneObject(*color, factory), count, 0.75f);
+        for (const float alpha : {1.f, 0.f}) {
+            color->setAlpha(alpha);
+            expectColor(*color, count, alpha);
+        }
+        for (const shared_ptr<IDOMColorSpace>& other : {fiveInks, gray, cmyk}) {
+            color->setColorSpace(other, false);
+            EXPECT_EQ(color->getAlpha(), 0);
+        }
+    }
 }
 
 TEST_F(Colors, colorsConvert) {

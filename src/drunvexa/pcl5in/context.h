@@ -74,7 +74,8 @@ struct PCL5Context {
     CPcl5FontRegistry fonts;
     std::map<FontKey, FontKey> fontAliases;
     MacroStore macros;
-    CReadingBudget budget; // This is what macros may do until the next page is there.
+    CReadingBudget budget;        // This is what macros may do until the next page is there.
+    CReadingBudget budgetOfPages; // So many pages may end within macros.
     PatternStore patterns;
     PCL5PrintState state;
 };

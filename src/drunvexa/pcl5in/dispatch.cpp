@@ -368,7 +368,11 @@ eRunResult pcl5_run_to_page(PCL5Context& context) {
 void pcl5_run(PCL5Context& context) {
     while (!context.input->atEnd()) {
         const int64_t start = context.input->tell();
+        const uint32_t pagesBefore = context.device.countPages();
         runStep(context);
+        const uint32_t pages = context.device.countPages() - pagesBefore;
+        if (pages > 0)
+            context.budgetOfPages.spendOnPages(pages, context.jobReader.tell());
         const uint64_t marks = context.device.countMarks();
         context.budget.spend({uint64_t(context.input->tell() - start),
                               marks - std::exchange(context.macros.countedMarks, marks),

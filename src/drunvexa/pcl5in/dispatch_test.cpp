@@ -137,6 +137,15 @@ TEST_F(Pcl5Layout, macrosCannotRunForEver) {
     EXPECT_EQ(errorOf([&] { pagesOf(job + "\033&f1y2X"); }), errTooMuchWork);
 }
 
+TEST_F(Pcl5Layout, macrosCannotPrintPagesForEver) {
+    const platform::scoped_environment second("VEXA_WORK_BUDGET", "1000000000");
+    const std::string job = "first\f\033&f1y0X" + std::string(130, '\f') + "\033&f1X";
+    EXPECT_EQ(pagesOf(job + "\033&f2X\033&f2X").size(), 261u);
+    const auto endless = open(job + "\033&f2X\033&f2X\033&f2X\033&f2X\033&f2X");
+    EXPECT_EQ(errorOf([&] { endless->throwInputError(); }), errTooMuchWork);
+    EXPECT_TRUE(endless->getDocument(0)->getPage(0)->getContent()); // The pages before it stay.
+}
+
 // The page keeps the polygon each time, though `FP` has two letters.
 TEST_F(Pcl5Layout, aLargePolygonCannotBeFilledForEver) {
     std::string polygon = "\033%0BIN;SP1;PM0;PD", fills;

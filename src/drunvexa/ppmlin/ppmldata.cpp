@@ -68,17 +68,21 @@ shared_ptr<IRAInputStream> CPackage::openDocument() {
     stream->open();
     IInputStream::readFully(stream, beginning, sizeof beginning);
     stream->close();
-    if (!isWideText({beginning, sizeof beginning}))
-        return IInputStream::createRandomAccess(m_root.get(), stream);
-    shared_ptr<IRAInputStream> converted;
-    shared_ptr<IRAOutputStream> writer;
-    m_root->getTempStore()->createReaderAndWriter(converted, writer);
-    stream->open();
-    writer->open();
-    convertToUTF8(stream, *writer);
-    writer->close();
-    stream->close();
-    return converted;
+    const bool isWide = isWideText({beginning, sizeof beginning});
+    if (const auto stored = isWide ? nullptr : dynamicCast<IRAInputStream>(stream))
+        return stored;
+    // Each piece of the text is read only twice.
+    const shared_ptr<IEDLTempStoreObject> text = m_root->getTempStore()->createTempObject();
+    text->moveToDisk();
+    const shared_ptr<IRAOutputStream> writer = text->createWriter();
+    if (isWide) {
+        stream->open();
+        convertToUTF8(stream, *writer);
+        stream->close();
+    } else {
+        IInputStream::copyTo(stream, writer);
+    }
+    return text->createReader(true);
 }
 
 // A source is the name of an entry. Failing that, it is a URI relative to the document, which may lie in a folder.

@@ -10,6 +10,7 @@
 #include "dom/nodes/domsearch.h"
 
 #include <chrono>
+#include <malloc.h>
 #include <thread>
 
 using namespace DIZ;
@@ -252,6 +253,17 @@ TEST_F(PPMLInput, copiesRepeatTheirPagesAndCostNothing) {
     EXPECT_EQ(copies->getPage(3'999'999'999), last);
     EXPECT_NE(copies->getPage(1)->getDOMid(), last->getDOMid());
     EXPECT_EQ(errorOf(package(ppml(job(many + many)))), "A general error occurred: invalid PPML file");
+}
+
+TEST_F(PPMLInput, aDocumentNeedsLittleMemory) {
+    constexpr size_t count = 20'000;
+    std::string documents;
+    for (size_t i = 0; i < count; ++i)
+        documents += document(page(use("none")));
+    const std::string archive = package(ppml(job(documents)));
+    const size_t before = mallinfo2().uordblks;
+    const shared_ptr<IDocumentAssembly> assembly = open(archive);
+    EXPECT_LT((mallinfo2().uordblks - before) / count, 300u);
 }
 
 TEST_F(PPMLInput, pageSizesAreInherited) {

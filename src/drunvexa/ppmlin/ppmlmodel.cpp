@@ -141,15 +141,16 @@ void readDefinition(Element element, Level& level, size_t childrenBefore) {
     const std::string_view name = element.name();
     if (name == "PAGE_DESIGN") {
         level.trimBox = readBox(element, "TrimBox");
-        level.bleedBox = readBox(element, "BleedBox");
+        level.hasBleedBox = readBox(element, "BleedBox").isSet();
     } else if (name == "SUPPLIED_RESOURCES") {
         for (const Element resource : element.children("SUPPLIED_RESOURCE"))
-            level.suppliedResources.emplace(resource.attribute("Name").value(), readSuppliedResource(resource));
+            level.editDefinitions().suppliedResources.emplace(resource.attribute("Name").value(),
+                                                              readSuppliedResource(resource));
     } else if (name == "REQUIRED_RESOURCES") {
         for (const Element reference : element.children("SUPPLIED_RESOURCE_REF"))
-            level.requiredResources.emplace_back(reference.attribute("Name").value());
+            level.editDefinitions().requiredResources.emplace_back(reference.attribute("Name").value());
     } else if (name == "REUSABLE_OBJECT") {
-        level.reusableObjects.push_back(readReusableObject(element, childrenBefore));
+        level.editDefinitions().reusableObjects.push_back(readReusableObject(element, childrenBefore));
     }
 }
 
@@ -175,8 +176,10 @@ Page readPage(Element element) {
 
 bool definesForOthers(const Page& page) {
     const auto isWide = [](const auto& definition) { return definition.scope != eScopeLocal; };
-    return std::ranges::any_of(page.suppliedResources, [&](const auto& entry) { return isWide(entry.second); }) ||
-           std::ranges::any_of(page.reusableObjects, [&](const ReusableObject& object) {
+    const Definitions& definitions = page.getDefinitions();
+    return std::ranges::any_of(definitions.suppliedResources,
+                               [&](const auto& entry) { return isWide(entry.second); }) ||
+           std::ranges::any_of(definitions.reusableObjects, [&](const ReusableObject& object) {
                return std::ranges::any_of(object.occurrences, isWide);
            });
 }
@@ -257,7 +260,7 @@ private:
         readLevel(start, job, job.documents, [&](eTag tag) {
             const bool isDocument = m_text.getName() == "DOCUMENT";
             if (isDocument) {
-                countRecord(2 * sizeof(Document)); // The plan opens a level for it.
+                countRecord(2 * sizeof(Document)); // The plan has a record of it, too.
                 readDocument(tag, job.documents.emplace_back());
             }
             return isDocument;
@@ -266,7 +269,7 @@ private:
 
     void readDocument(eTag start, Document& document) {
         const CParsedElement attributes(m_text.takeTag(), m_isLatin1);
-        document.dimensions = readDimensions(attributes.get());
+        const Size size = readDimensions(attributes.get());
         document.copies = attributes.get().attribute("DocumentCopies").as_int(1);
         readLevel(start, document, document.pages, [&](eTag) {
             const bool isPage = m_text.getName() == "PAGE";
@@ -274,6 +277,9 @@ private:
                 document.pages.push_back(takePage());
             return isPage;
         });
+        const bool hasDesign = document.trimBox.isSet() && document.hasBleedBox;
+        if (!hasDesign && size.isSet())
+            document.trimBox = {0, 0, size.width, size.height};
     }
 
     PageText takePage() {

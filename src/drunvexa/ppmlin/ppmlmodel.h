@@ -95,12 +95,27 @@ struct Mark {
     bool hasSegmentReference = false;
 };
 
-// What the document as a whole, a job, a document and a page can each define.
-struct Level {
-    Box trimBox, bleedBox;
+struct Definitions {
     std::map<std::string, SuppliedResource> suppliedResources;
     std::vector<std::string> requiredResources;
     std::vector<ReusableObject> reusableObjects;
+};
+
+// What the document as a whole, a job, a document and a page have in common.
+struct Level {
+    Box trimBox;
+    bool hasBleedBox = false;
+    std::unique_ptr<Definitions> ownDefinitions = {}; // Of the many documents and pages, hardly any has some.
+
+    const Definitions& getDefinitions() const {
+        static const Definitions none;
+        return ownDefinitions ? *ownDefinitions : none;
+    }
+    Definitions& editDefinitions() {
+        if (!ownDefinitions)
+            ownDefinitions = std::make_unique<Definitions>();
+        return *ownDefinitions;
+    }
 };
 
 struct Page : Level {
@@ -116,7 +131,6 @@ struct PageText {
 };
 
 struct Document : Level {
-    Size dimensions;
     int32_t copies = 1;
     std::vector<PageText> pages;
 };

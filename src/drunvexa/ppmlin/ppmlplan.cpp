@@ -62,8 +62,8 @@ struct OpenLevel {
 
 namespace {
 
-OpenLevel openLevel(const Level& level, OpenLevel* outer, const Box& trimBox) {
-    return {&level, outer, trimBox.isSet() || !outer ? trimBox : outer->trimBox};
+OpenLevel openLevel(const Level& level, OpenLevel* outer) {
+    return {&level, outer, level.trimBox.isSet() || !outer ? level.trimBox : outer->trimBox};
 }
 
 // Walks through definitions in document order. A scope's code is one more than the depth that it names.
@@ -76,7 +76,7 @@ public:
     uint64_t getMoment() const { return m_moment; }
 
     void enter(OpenLevel& level) {
-        for (const auto& [name, resource] : level.level->suppliedResources) {
+        for (const auto& [name, resource] : level.level->getDefinitions().suppliedResources) {
             advance();
             note(&level, [&](Names& names) { names.resources.define(name, m_moment, &resource); });
             note(findLevel(level, resource.scope), [&](Names& names) {
@@ -88,7 +88,7 @@ public:
 
     // A resource of wider scope takes the place of an older one of its name only when its own level ends.
     void leave(OpenLevel& level) {
-        for (const auto& [name, resource] : level.level->suppliedResources) {
+        for (const auto& [name, resource] : level.level->getDefinitions().suppliedResources) {
             advance();
             note(findLevel(level, resource.scope),
                  [&](Names& names) { names.resources.define(name, m_moment, &resource); });
@@ -124,7 +124,7 @@ private:
     }
 
     void defineReusableObjects(OpenLevel& level, size_t user, size_t& next) {
-        const std::vector<ReusableObject>& objects = level.level->reusableObjects;
+        const std::vector<ReusableObject>& objects = level.level->getDefinitions().reusableObjects;
         for (; next < objects.size() && objects[next].firstUser <= user; ++next) {
             advance();
             // A later object hides an earlier one, but within one list the first occurrence of a name holds.
@@ -145,7 +145,7 @@ class CPagePlanner {
 public:
     CPagePlanner(const RootObject& root, const std::shared_ptr<const Page>& page, const PageText& text,
                  OpenLevel& document, bool hasCopies)
-        : m_root(root), m_hasCopies(hasCopies), m_level(openLevel(*page, &document, page->trimBox)),
+        : m_root(root), m_hasCopies(hasCopies), m_level(openLevel(*page, &document)),
           m_definitions(text.moment, &m_level, bool(text.whole)) {
         m_plan.page = page;
     }
@@ -177,11 +177,11 @@ private:
             levels.insert(levels.begin(), level);
         std::unordered_map<std::string_view, const OpenLevel*> innermost;
         for (const OpenLevel* level : levels)
-            for (const std::string& name : level->level->requiredResources)
+            for (const std::string& name : level->level->getDefinitions().requiredResources)
                 innermost[name] = level;
         std::vector<const SuppliedResource*> resources;
         for (const OpenLevel* level : levels)
-            for (const std::string& name : level->level->requiredResources)
+            for (const std::string& name : level->level->getDefinitions().requiredResources)
                 if (const SuppliedResource* resource = findResource(name, innermost[name]))
                     resources.push_back(resource);
         return resources;
@@ -285,8 +285,8 @@ private:
 CPlan::CPlan(const shared_ptr<IRAInputStream>& text, uint64_t mostMemory)
     : m_text(text, mostMemory), m_reader(m_text), m_root(m_reader.readDocument()), m_lastPlans(0, 64) {
     CDefinitions definitions;
-    const auto open = [&](const Level& level, OpenLevel* outer, const Box& trimBox) -> OpenLevel& {
-        OpenLevel& opened = m_levels.emplace_back(openLevel(level, outer, trimBox));
+    const auto open = [&](const Level& level, OpenLevel* outer) -> OpenLevel& {
+        OpenLevel& opened = m_levels.emplace_back(openLevel(level, outer));
         definitions.enter(opened);
         return opened;
     };
@@ -294,16 +294,13 @@ CPlan::CPlan(const shared_ptr<IRAInputStream>& text, uint64_t mostMemory)
         page.moment = definitions.getMoment();
         if (!page.whole)
             return;
-        OpenLevel level = openLevel(*page.whole, &document, page.whole->trimBox);
+        OpenLevel level = openLevel(*page.whole, &document);
         definitions.enter(level);
         definitions.forEachChild(level, page.whole->marks, [](const Mark&) {});
         definitions.leave(level);
     };
     const auto passDocument = [&](Document& document, OpenLevel& job) {
-        const bool hasDesign = document.trimBox.isSet() && document.bleedBox.isSet();
-        const Size& size = document.dimensions;
-        OpenLevel& level =
-            open(document, &job, !hasDesign && size.isSet() ? Box{0, 0, size.width, size.height} : document.trimBox);
+        OpenLevel& level = open(document, &job);
         const uint64_t pageCount = uint64_t(std::max(document.copies, 0)) * document.pages.size();
         if (pageCount > UINT32_MAX - m_pageCount)
             throwError(errGeneral, "invalid PPML file");
@@ -312,10 +309,14 @@ CPlan::CPlan(const shared_ptr<IRAInputStream>& text, uint64_t mostMemory)
         if (document.copies > 0)
             definitions.forEachChild(level, document.pages, [&](PageText& page) { passPage(page, level); });
         definitions.leave(level);
+        if (!level.names) {
+            m_documents.back().level = &job;
+            m_levels.pop_back();
+        }
     };
-    OpenLevel& root = open(m_root, nullptr, m_root.trimBox);
+    OpenLevel& root = open(m_root, nullptr);
     definitions.forEachChild(root, m_root.jobs, [&](Job& job) {
-        OpenLevel& level = open(job, &root, job.trimBox);
+        OpenLevel& level = open(job, &root);
         definitions.forEachChild(level, job.documents, [&](Document& document) { passDocument(document, level); });
         definitions.leave(level);
     });
@@ -330,8 +331,10 @@ std::shared_ptr<const PagePlan> CPlan::getPage(size_t document, uint32_t page) c
     CEDLLock lock(m_lock);
     std::shared_ptr<const PagePlan> planned = m_lastPlans.get(key);
     if (!planned) {
+        OpenLevel nameless = openLevel(*plan.document, plan.level);
+        OpenLevel& level = plan.level->level == plan.document ? *plan.level : nameless;
         planned = std::make_shared<const PagePlan>(
-            CPagePlanner(m_root, m_reader.readPage(text), text, *plan.level, plan.document->copies > 1).plan());
+            CPagePlanner(m_root, m_reader.readPage(text), text, level, plan.document->copies > 1).plan());
         m_lastPlans.insert(key, planned);
     }
     return planned;

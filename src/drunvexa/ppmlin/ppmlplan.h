@@ -65,7 +65,7 @@ public:
 private:
     struct DocumentPlan {
         const Document* document;
-        OpenLevel* level;
+        OpenLevel* level; // This is the job's, unless names hold in the document.
         uint32_t pageCount, pagesBefore;
     };
 

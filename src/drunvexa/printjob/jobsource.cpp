@@ -54,7 +54,10 @@ std::exception_ptr CPrintJobSource::attempt(const std::function<void()>& read) {
         read();
         return nullptr;
     } catch (const IEDLError& error) {
-        if (isFatal(error))
+        // Jobs can repeat each other, too, so that none is read behind one that has taken too much.
+        if (error.getErrorCode() == errTooMuchWork)
+            m_complete = true;
+        else if (isFatal(error))
             throw;
         if (m_inputError)
             reportLoss(furtherError);

@@ -25,7 +25,7 @@ public:
 };
 
 // An error costs no more than the rest of its job. The pages before it stay, the jobs behind it are read, and
-// throwInputError reports the stream's first error.
+// throwInputError reports the stream's first error. But nothing is read behind a job without end.
 class CPrintJobSource : public ISource {
 public:
     // The constructor takes a copy of the settings' PJL parser, and reads nothing yet.

@@ -32,6 +32,12 @@ public:
         spend(elements * perElement, jobPosition, "a large path is painted too often");
     }
 
+    // Counts pages that end within macros. Each is drawn and written, however little it holds.
+    void spendOnPages(uint32_t pages, int64_t jobPosition) {
+        constexpr uint64_t perPage = 3'000 * platform::work_budget::per_mark;
+        spend(pages * perPage, jobPosition, "macros print too many pages");
+    }
+
 private:
     void spend(uint64_t units, int64_t jobPosition, const char* reason) {
         if (jobPosition > m_jobPosition)

@@ -18,10 +18,10 @@ namespace DrunVexa {
 
 namespace {
 
-bool isEmpty(IEDLTempStoreObject& file) {
+int64_t getLength(IEDLTempStoreObject& file) {
     const shared_ptr<IRAInputStream> reader = file.createReader(false);
     reader->open();
-    return reader->getLength() == 0;
+    return reader->getLength();
 }
 
 constexpr CLossKind lossOfLastPages{"The file ends before the last page that it announces", nullptr};
@@ -65,10 +65,14 @@ public:
             createDistiller()->distill(stream, file->createWriter(), m_monitor);
         } catch (const IEDLError& error) {
             const int32_t code = error.getErrorCode();
-            if ((code != errRIP && code != errTooMuchWork && code != errOutOfMemory) || isEmpty(*file))
+            if ((code != errRIP && code != errTooMuchWork && code != errOutOfMemory) || getLength(*file) == 0)
                 throw;
             input->setInputError(std::current_exception());
         }
+        // Pages of a million marks need the memory themselves, and each page is read only once.
+        constexpr int64_t largestInMemory = 32 << 20;
+        if (getLength(*file) > largestInMemory)
+            file->moveToDisk();
         const shared_ptr<IDocumentAssembly> assembly = input->open(shared_ptr<IInputStream>(file->createReader(false)));
         if (job && !m_stopsAtUEL && !m_prolog)
             tellOfMissingPages(*job, *assembly->getDocument(0));

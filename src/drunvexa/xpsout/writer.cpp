@@ -28,6 +28,7 @@
 #include "transforms/scanners/linkscanner.h"
 
 #include <algorithm>
+#include <deque>
 #include <set>
 
 using namespace DIZ;
@@ -101,7 +102,7 @@ private:
     CXPSResources m_pageResources, m_annotationResources;
     CXPSOutputLinks m_links;
     CAnnotationPrinter m_annotationPrinter{m_root};
-    std::vector<CPlannedDocument> m_documents;
+    std::deque<CPlannedDocument> m_documents; // They leave it as they are written.
     CSourceFiles m_files{m_root};
     CPageFaults m_faults;
     std::vector<CXPSFixedDocumentPart*> m_sourceParts; // of the source's documents, if the package is a copy
@@ -324,11 +325,16 @@ void CXPSOutputWriter::writeDocument(const CPlannedDocument& plan, uint32_t inde
     std::vector<CAnnotatedPage> annotatedPages;
 
     const size_t batchSize = m_fontProcessor ? pagesPerBatch : 1;
-    for (size_t first = 0; first < plan.pages.size(); first += batchSize) {
-        const auto batch = std::span(plan.pages).subspan(first, std::min(batchSize, plan.pages.size() - first));
+    for (size_t first = 0, next = 0; next < plan.pages.size(); first = next) {
         std::vector<shared_ptr<CPage>> pages;
-        for (const CPlannedPage& planned : batch)
+        CGatheredNodes nodes;
+        while (next < plan.pages.size() && pages.size() < batchSize && !nodes.areMany()) {
+            const CPlannedPage& planned = plan.pages[next++];
             pages.push_back(planned.copy ? asOwn<CPage>(planned.page->clone()) : preparePage(*plan.document, planned));
+            if (!planned.copy)
+                nodes.add(*pages.back()->getContent());
+        }
+        const auto batch = std::span(plan.pages).subspan(first, pages.size());
         if (m_fontProcessor)
             m_fontProcessor->finaliseFonts();
 
@@ -387,9 +393,10 @@ void CXPSOutputWriter::write(const shared_ptr<IOutputStream>& stream) {
         planDocuments();
         planLinks();
         writeJobParts();
-        for (uint32_t i = 0; i < m_documents.size(); ++i) {
-            writeDocument(m_documents[i], i);
-            const uint32_t index = std::exchange(m_documents[i], {}).index;
+        for (uint32_t i = 0; !m_documents.empty(); ++i) {
+            writeDocument(m_documents.front(), i);
+            const uint32_t index = m_documents.front().index;
+            m_documents.pop_front();
             asOwn<CDocAssembly>(m_assembly)->releaseDocument(index);
         }
         m_faults.requireSoundPage();

@@ -13,6 +13,8 @@
 #include "common/libcmm/colormanager.h"
 #include "common/libcmm/testprofiles.h"
 #include "common/pdfobjects/pdfobjectstore.h"
+#include "common/support/xmlwriter.h"
+#include "common/xpspackage/xpspackage.h"
 #include "controller/values/filespec.h"
 #include "dom/domclassid.h"
 #include "dom/nodes/domcharpathgroup.h"
@@ -32,6 +34,8 @@
 #include "transforms/colour/colourconverter.h"
 #include "transforms/images/imageencoder.h"
 #include "transforms/scanners/linkscanner.h"
+
+#include <malloc.h>
 
 using namespace DIZ;
 
@@ -1745,6 +1749,17 @@ TEST_F(XPSOutput, endlessNestingIsCopiedOrRefused) {
     const Assembly source = open(TestPackage::ofPage(markup));
     EXPECT_EQ(draw(pageOf(read(write(source)))->getContent()).at(4, 4), 0xff0000u);
     EXPECT_NE(errorOf([&] { write(source, {{"copyexistingxpspartswherepossible", "false"}}); }), 0);
+}
+
+// Mailings have documents by the hundred thousand.
+TEST_F(XPSOutput, aWrittenPageNeedsLittleMemoryUntilTheEnd) {
+    constexpr size_t count = 10'000;
+    const std::unique_ptr<CXPSPackage> package = CXPSPackage::create(root, false);
+    const size_t before = mallinfo2().uordblks;
+    for (size_t i = 0; i < count; ++i)
+        writeXMLPart(package->getDocumentSequence().addDocument().addPage(),
+                     [](CXMLWriter& xml) { xml.startElement("FixedPage"); });
+    EXPECT_LT((mallinfo2().uordblks - before) / count, 800u);
 }
 
 TEST_F(XPSOutput, badSettingsAreRefused) {

@@ -145,6 +145,13 @@ uint32_t fine_dots::sample(size_t index) const {
     return value;
 }
 
+uint64_t fine_dots::work_of_pixel(bool of_mask) const {
+    constexpr uint64_t per_value = 30, per_sample = 6;
+    if (slant && !known_shares && !slant->is_uniform())
+        return slant->samples_of_pixel() * per_sample * static_cast<uint64_t>(comps + 1);
+    return of_mask ? per_value : per_value * static_cast<uint64_t>(comps + 1);
+}
+
 // ----- means
 
 // Calls value(index of a dot, which value).

@@ -38,6 +38,7 @@ public:
     std::pair<int64_t, int64_t> centre_of(int32_t x, int32_t y) const; // Returns the column and row of a sample.
     double pixels_in_cell() const { return columns * rows / std::abs(a * d - b * c); }
     bool is_uniform() const { return points == 0; } // All pixels are alike.
+    uint64_t samples_of_pixel() const { return static_cast<uint64_t>(points) * static_cast<uint64_t>(points); }
 
 private:
     double a, b, c, d, tx, ty; // They lead from device space to samples.
@@ -99,6 +100,8 @@ public:
     // Return the pixels from (x0, y) up to (x1, y) as the row of an image, which holds until the next call.
     const uint8_t* row(int32_t x0, int32_t x1, int32_t y);
     const uint8_t* mask_row(int32_t x0, int32_t x1, int32_t y);
+    // Returns how much work a pixel of such a row is, in units of the page's budget.
+    uint64_t work_of_pixel(bool of_mask) const;
 
 private:
     size_t index_of(int64_t column, int64_t line) const;

@@ -363,8 +363,12 @@ const uint8_t* image_player::row_of_dots(int32_t wanted, bool of_mask, rip_statu
         if (*error != rip_status::ok)
             return nullptr;
     }
+    const int32_t width = of_mask ? image.mask_width0 : image.width0;
+    *error = rip_spend(player.ctx, static_cast<uint64_t>(width) * dots->work_of_pixel(of_mask));
+    if (*error != rip_status::ok)
+        return nullptr;
     const auto x0 = static_cast<int32_t>(image.matrix.tx), y = static_cast<int32_t>(image.matrix.ty) + wanted;
-    return of_mask ? dots->mask_row(x0, x0 + image.mask_width0, y) : dots->row(x0, x0 + image.width0, y);
+    return of_mask ? dots->mask_row(x0, x0 + width, y) : dots->row(x0, x0 + width, y);
 }
 
 const uint8_t* image_player::copies_of(const uint8_t* row_of_one, size_t bits, std::vector<uint8_t>& repeated) const {

@@ -684,6 +684,10 @@ rip_status dl_record_control(rip_context*, display_list* list, const control_req
     s.groups.follow(request);
     reaches(s, mark, dl_all_pixels, true);
     list->flags |= dl_has_controls;
+    // Each thread keeps the squares of a soft mask outside the list, up to some 300 MB.
+    constexpr uint64_t per_mask = sizeof(page_squares) * 8 * platform::work_budget::per_kept_byte;
+    if (request.code == control::group_end && s.groups.squares_that_need(mark->group))
+        return rip_spend_on_kept(s.ctx, per_mask);
     return rip_status::ok;
 }
 

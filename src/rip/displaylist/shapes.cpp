@@ -21,7 +21,7 @@ struct path_head {
     uint32_t count;
     point_bits first;
     uint16_t flags;
-    uint8_t width;   // the bytes of each step
+    uint8_t width;   // the bits of each step
     bool has_glyphs; // Their number and the glyphs come last.
 };
 
@@ -75,8 +75,8 @@ path_layout layout_of(const rip_path* path) {
             ++steps;
             widest.add(step);
         });
-    const int width = widest.bytes();
-    const size_t glyphs = glyphs_offset(sizeof(path_head) + path->count + steps * static_cast<size_t>(width));
+    const int width = widest.bits();
+    const size_t glyphs = glyphs_offset(sizeof(path_head) + path->count + platform::bytes_of_steps(steps, width));
     const size_t glyph_bytes = path->glyph_count ? sizeof(uint64_t) + path->glyph_count * sizeof(path_glyph) : 0;
     return {width, glyphs, glyphs + glyph_bytes};
 }
@@ -86,10 +86,11 @@ void put_path(uint8_t* to, const rip_path* path, const path_layout& layout) {
     const path_head h{path->count, first, static_cast<uint16_t>(path->flags & kept_flags),
                       static_cast<uint8_t>(layout.width), path->glyph_count > 0};
     std::memcpy(to, &h, sizeof h);
-    uint8_t *codes = to + sizeof h, *steps = codes + h.count;
+    uint8_t* codes = to + sizeof h;
+    platform::step_writer steps(codes + h.count, layout.width);
     code_slots(
-        path, [&](uint8_t code) { *codes++ = code; },
-        [&](uint32_t step) { platform::put_step(steps, step, layout.width); });
+        path, [&](uint8_t code) { *codes++ = code; }, [&](uint32_t step) { steps.put(step); });
+    steps.end();
     if (h.has_glyphs) {
         const uint64_t glyphs = path->glyph_count;
         std::memcpy(to + layout.glyphs, &glyphs, sizeof glyphs);
@@ -112,7 +113,8 @@ rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, r
     path->count = h.count;
     path->flags = static_cast<uint16_t>(h.flags & ~path_box_valid);
 
-    const uint8_t *const codes = from + sizeof h, *steps = codes + h.count;
+    const uint8_t* const codes = from + sizeof h;
+    platform::step_reader steps(codes + h.count, h.width);
     point_bits at = h.first, start{};
     const auto place = [&](float& x, float& y) {
         x = std::bit_cast<float>(at.x) + dx;
@@ -131,13 +133,13 @@ rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, r
         const auto op = static_cast<path_op>(code & slot_op);
         path_slot& s = path->slots[i];
         if (!(code & slot_continues)) {
-            at.x += platform::take_step<uint32_t>(steps, h.width);
-            at.y += platform::take_step<uint32_t>(steps, h.width);
+            at.x += steps.take<uint32_t>();
+            at.y += steps.take<uint32_t>();
         }
         place(s.x0, s.y0);
         if (begins_subpath(before))
             start = at;
-        platform::take_point(at, start, code >> slot_end_shift, steps, h.width);
+        platform::take_point(at, start, code >> slot_end_shift, steps);
         place(s.x1, s.y1);
         if (i == 0)
             box = {s.x0, s.x0, s.y0, s.y0};
@@ -153,7 +155,7 @@ rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, r
         path->flags |= path_box_valid;
     }
     if (h.has_glyphs) {
-        const uint8_t* glyphs = from + glyphs_offset(static_cast<size_t>(steps - from));
+        const uint8_t* glyphs = from + glyphs_offset(static_cast<size_t>(steps.end() - from));
         uint64_t count;
         std::memcpy(&count, glyphs, sizeof count);
         path->glyphs = mem_new_array<path_glyph>(ctx, count);

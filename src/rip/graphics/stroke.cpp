@@ -375,6 +375,9 @@ bool stroker::curve(vec a, vec c1, vec c2, vec b) {
 bool stroker::segment(const piece& p) { return dash ? dashed(p) : add(p); }
 
 bool stroker::add(const piece& p) {
+    constexpr uint64_t per_piece = 40; // Large arcs have millions, of which the page may show a few.
+    if (failed(rip_spend(ctx, per_piece)))
+        return false;
     if (p.from == p.to) {
         if (pieces.empty() && !(p.raw_from == p.raw_to)) {
             const vec nudge{0, options.nudge_y};

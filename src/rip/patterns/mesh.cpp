@@ -19,6 +19,7 @@
 #include <bit>
 #include <cstring>
 #include <limits>
+#include <optional>
 #include <span>
 #include <utility>
 
@@ -117,14 +118,15 @@ struct mesh_position {
     explicit mesh_position(const shading_record& s) : reader(s) {}
 
     mesh_reader reader;
-    mesh_shape shape;            // the last one that was read
-    size_t known = 0;            // corners of the first triangle
-    bool is_patch_alone = false; // The last patch shares no edge with the one before.
+    mesh_shape shape; // the last one that was read
+    size_t known = 0; // corners of the first triangle
+    // A reader that begins here comes to the last shape first. It is empty if that shape needs the one before.
+    std::optional<size_t> start;
 
     // of a lattice
     std::vector<vertex> above;
     vertex left{}, right{};
-    size_t column = 0;
+    size_t column = 0, row_start = 0;
     bool has_second = false; // Of a cell's two triangles the second comes next.
 };
 
@@ -261,27 +263,21 @@ private:
     // mesh's bounds stay with the shading.
     void leave_out_empty_margins() {
         if (!shading.data->bounds) {
-            constexpr int most_in_run = 16;
+            constexpr size_t least_in_run = 16;
             constexpr device_box nothing{1e9F, -1e9F, 1e9F, -1e9F};
             device_box marks = nothing;
-            std::vector<patch_run> runs;
-            int in_run = 0;
+            std::vector<mesh_run> runs;
             mesh_position at(shading);
             for (bool found = true;;) {
-                const size_t offset = at.reader.offset();
                 if (failed(next(at, found))) // The strips tell of it again.
                     return;
                 if (!found)
                     break;
                 const device_box box = bounds_of(at.shape);
                 marks = joined(marks, box);
-                if (!has_patches())
-                    continue;
-                if (runs.empty() || (at.is_patch_alone && in_run >= most_in_run)) {
-                    runs.push_back({offset, nothing});
-                    in_run = 0;
-                }
-                ++in_run;
+                if (runs.empty() || (at.start && runs.back().shapes >= least_in_run))
+                    runs.push_back({at.start.value_or(0), 0, nothing});
+                ++runs.back().shapes;
                 runs.back().bounds = joined(runs.back().bounds, box);
             }
             shading.data->bounds = marks;
@@ -477,21 +473,24 @@ private:
         }
     }
 
-    // Leaves out runs of patches that lie beside the strip.
+    // Leaves out runs that lie beside the strip.
     template<class Use> rip_status each_near_shape(Use&& use) const {
-        const std::vector<patch_run>& runs = shading.data->runs;
+        const std::vector<mesh_run>& runs = shading.data->runs;
         if (runs.empty())
             return each_shape(use);
-        mesh_position at(shading);
-        for (size_t i = 0; i < runs.size(); ++i) {
-            const device_box& box = runs[i].bounds;
-            if (misses(box.x0, box.x1, box.y0, box.y1))
+        std::optional<mesh_position> at; // It is empty behind runs that were left out.
+        for (const mesh_run& run : runs) {
+            const device_box& box = run.bounds;
+            if (misses(box.x0, box.x1, box.y0, box.y1)) {
+                at.reset();
                 continue;
-            const size_t end = i + 1 < runs.size() ? runs[i + 1].offset : std::numeric_limits<size_t>::max();
-            at.reader.go_to(runs[i].offset);
-            for (bool found = true; at.reader.offset() < end;) {
-                RETURN_IF_FAILED(next(at, found));
-                if (!found || !use(at.shape))
+            }
+            if (!at)
+                at.emplace(shading).reader.go_to(run.start);
+            bool found = true;
+            for (size_t i = 0; i < run.shapes; ++i) {
+                RETURN_IF_FAILED(next(*at, found));
+                if (!found || !use(at->shape))
                     return rip_status::ok;
             }
         }
@@ -514,12 +513,14 @@ private:
         auto& [a, b, c, unused] = at.shape.corners;
         found = false;
         while (!found && !at.reader.at_end()) {
+            const size_t offset = at.reader.offset();
             const int flag = at.reader.flag();
             vertex p{};
             RETURN_IF_FAILED(read(at.reader, p));
             if (at.known < 3 || flag == 0) {
-                if (at.known == 3)
-                    at.known = 0;
+                at.known %= 3;
+                if (at.known == 0)
+                    at.start = offset;
                 at.shape.corners[at.known] = p;
                 found = ++at.known == 3;
             } else {
@@ -527,6 +528,7 @@ private:
                     a = b;
                 b = c;
                 c = p;
+                at.start.reset();
                 found = true;
             }
         }
@@ -536,6 +538,7 @@ private:
     rip_status next_of_lattice(mesh_position& at, bool& found) const {
         const auto n = static_cast<size_t>(shading.data->vertices_per_row);
         auto& [a, b, c, unused] = at.shape.corners;
+        at.start.reset();
         found = std::exchange(at.has_second, false);
         if (found) {
             a = at.left;
@@ -550,6 +553,7 @@ private:
             return rip_status::ok;
         }
         while (!at.reader.at_end()) {
+            const size_t offset = at.reader.offset();
             vertex p{};
             RETURN_IF_FAILED(read(at.reader, p));
             if (at.above.size() < n) {
@@ -557,6 +561,7 @@ private:
             } else if (at.column == 0) {
                 at.left = p;
                 at.column = 1;
+                at.start = std::exchange(at.row_start, offset);
             } else {
                 a = at.above[at.column - 1];
                 b = at.left;
@@ -576,8 +581,11 @@ private:
         found = !reader.at_end();
         if (!found)
             return rip_status::ok;
+        const size_t offset = reader.offset();
         const int flag = reader.flag();
-        at.is_patch_alone = flag == 0;
+        at.start.reset();
+        if (flag == 0)
+            at.start = offset;
         size_t points = 0, colours = 0;
         if (flag) {
             const auto from = static_cast<size_t>(flag) * 3;

@@ -13,9 +13,10 @@
 
 namespace rip {
 
-// Some patches that follow each other in the data, of which the first needs nothing of those before.
-struct patch_run {
-    size_t offset; // of the first one, as the reader counts
+// Some triangles or patches of a mesh that follow each other in the data.
+struct mesh_run {
+    size_t start; // A reader that begins here needs nothing of what lies before.
+    size_t shapes;
     device_box bounds;
 };
 
@@ -35,7 +36,7 @@ struct shading_data {
     // Packed vertices have a minimum and a width for x, for y and for each value.
     std::vector<float_scale> decode;
     std::optional<device_box> bounds; // of the mesh in device space, once it has been painted
-    std::vector<patch_run> runs;      // They are found along with the bounds, in meshes of patches.
+    std::vector<mesh_run> runs;       // They are found along with the bounds.
 };
 
 // True for a mesh without data. All that it paints is its background, if it has one.

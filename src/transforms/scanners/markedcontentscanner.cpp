@@ -87,7 +87,8 @@ public:
 
     void applyToPage(CPageEdit& edit, bool content, bool annotations) override {
         m_page = &edit.getPage();
-        m_isSecondCopy = !m_pages.insert(m_page->getObjectStore()->getRootReference()->getValue()).second;
+        m_isSecondCopy =
+            m_structure && !m_pages.insert(m_page->getObjectStore()->getRootReference()->getValue()).second;
         CTransform::applyToPage(edit, content, annotations);
         m_page = nullptr;
     }
@@ -360,7 +361,7 @@ private:
     const shared_ptr<IStructure> m_structure;
     shared_ptr<IPage> m_page; // the one that is being scanned, or null for content without a page
     std::set<CPDFFarReference> m_pages;
-    bool m_isSecondCopy = false; // Elements own nothing on a second copy of their page.
+    bool m_isSecondCopy = false; // Elements, if there are any, own nothing on a second copy of their page.
     References m_farReferences, m_formObjectReferences;
     uint64_t m_formSource = 0;                       // The form that the walk is about to copy and enter has this ID.
     std::map<uint64_t, CWrittenForm> m_writtenForms; // The tagged ones, by their sources.

@@ -37,6 +37,7 @@ public:
     bool pageHasMarks() const { return m_pageHasMarks; }
     // Queues the page, opens one like it and resets the graphics state.
     void endPage(bool isMonochrome);
+    uint32_t countPages() const { return m_pageIndex; } // The open one isn't counted.
     bool hasCompletedPages() const { return !m_completedPages.empty(); }
     CParsedPage takeCompletedPage();
     // Pages before this one are only counted: marks on them cost next to nothing. The number must not fall.

@@ -26,6 +26,7 @@ void put_viewer_preferences(dist_state& state, dist_dict& catalog) {
 
 rip_status write_structure(dist_state& state) {
     dist_array pages;
+    pages.reserve(state.pages.size());
     for (const int32_t page : state.pages)
         pages.push_back(dist_page_obj(state, page));
     // References to pages that never came, or were left out, lead nowhere.

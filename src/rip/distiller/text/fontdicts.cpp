@@ -316,7 +316,7 @@ rip_status dist_fonts_emit(dist_state& state) {
             if (face.by_cid) {
                 RETURN_IF_FAILED(dist_type0_font_write(state, font, descendant));
             } else {
-                font.object.dict()["Name"] = dist_name{font.object.resource_name};
+                font.object.dict()["Name"] = dist_name{dist_obj_resource_name(state, font.object, "F")};
                 RETURN_IF_FAILED(face.kind == dist_face_kind::procedures ? dist_type3_font_write(state, font)
                                                                          : dist_simple_font_emit(state, font, shared));
             }

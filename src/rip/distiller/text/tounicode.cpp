@@ -132,7 +132,7 @@ rip_status dist_tounicode_write(dist_state& state, dist_font& font) {
 
     dist_object& cmap = dist_obj_new_stream(state);
     dist_spool& out = *cmap.stream;
-    const std::string& name = font.object.resource_name;
+    const std::string& name = dist_obj_resource_name(state, font.object, "F");
     out.write("/CIDInit /ProcSet findresource begin 12 dict begin begincmap /CIDSystemInfo <<\n/Registry (" + name +
               ") /Ordering (T42UV) /Supplement 0 >> def\n/CMapName /" + name + " def\n/CMapType 2 def\n");
     out.write(font.face.by_cid ? "1 begincodespacerange <0000> <FFFF> endcodespacerange\n"

@@ -58,11 +58,12 @@ void dist_obj_discard(dist_object& object) {
 }
 
 const std::string& dist_obj_resource_name(dist_state& state, dist_object& object, std::string_view prefix) {
-    if (object.resource_name.empty()) {
+    if (!object.resource_name) {
         const std::string start(prefix);
-        object.resource_name = start + std::to_string(state.writer->resource_counts[start]++);
+        object.resource_name =
+            std::make_unique<const std::string>(start + std::to_string(state.writer->resource_counts[start]++));
     }
-    return object.resource_name;
+    return *object.resource_name;
 }
 
 namespace {

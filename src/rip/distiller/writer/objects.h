@@ -29,7 +29,8 @@ enum class dist_object_kind : uint8_t {
 struct dist_object {
     dist_value value;                   // For a stream this is its dictionary, without Length.
     std::unique_ptr<dist_spool> stream; // This is null unless the object is a stream.
-    std::string resource_name;          // See dist_obj_resource_name.
+    // This is null until dist_obj_resource_name is called: of the objects of a page, few are resources.
+    std::unique_ptr<const std::string> resource_name;
 
     uint32_t serial = 0;
     // The number is 0 until one is given. In an incremental update, set both to replace an object of the old file.
