@@ -603,8 +603,9 @@ TEST_F(BandPages, FullCachesForgetTheirOldestEntries) {
                         "[/Pattern] setcolorspace /use { " +
                         c.use + " } def /cached { currentsystemparams /Cur" + c.kind +
                         "Cache get } def /first use def /one cached def << /Password () /Max" + c.kind +
-                        "Cache one 3 mul >> setsystemparams /kept [ 20 { use } repeat ] def cached one div =");
-        EXPECT_EQ(instance.takeOutput(), "3\n") << c.kind;
+                        "Cache one 3 mul >> setsystemparams /kept [ 20 { use } repeat ] def cached one div "
+                        "dup 2 gt exch 3 le and =");
+        EXPECT_EQ(instance.takeOutput(), "true\n") << c.kind;
     }
 }
 

@@ -11,6 +11,7 @@
 #include "dom/documents/domtarget.h"
 #include "dom/domclassid.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
 #include "dom/paint/domcolorspace.h"
@@ -557,6 +558,27 @@ TEST_F(PDFOutput, groupsOfPagesKeepTheirOrder) {
     for (const char* group : {"0", "1", "3", "30"})
         EXPECT_EQ(write(assembly, {{"maxaccumulatedpages", group}}).run("pdftotext $F - | tr -d '\\n'"), expected)
             << group;
+}
+
+// Pages wait for those that share their fonts, but large ones would fill the memory.
+TEST_F(PDFOutput, largePagesDontWaitForMany) {
+    for (const bool isLarge : {false, true}) {
+        const shared_ptr<IDocument> document = open(photograph.bytes())->getDocument(0);
+        const shared_ptr<IDOMFixedPage> content = document->getPage(0)->editContent();
+        for (int i = 0; isLarge && i < 1'000'000; ++i)
+            content->appendChild(IDOMGroup::create(root.get()));
+        const shared_ptr<IEDLTempStoreObject> stored = root->getTempStore()->createTempObject();
+        const shared_ptr<IOutputWriter> writer =
+            output->openWriter(IDocumentAssembly::create(root), stored->createWriter());
+        writer->beginDocument(document);
+        for (int i = 0; i < 2; ++i) // The second page follows while the first one waits.
+            writer->writePage(i ? open(Source{}.bytes())->getDocument(0)->getPage(0) : document->getPage(0));
+        CEDLString written;
+        IInputStream::readAllToString(stored->createReader(false), written);
+        EXPECT_EQ(written.size() > 10000, isLarge);
+        writer->endDocument();
+        writer->finish();
+    }
 }
 
 TEST_F(PDFOutput, layersStayOrAreSettled) {

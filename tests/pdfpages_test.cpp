@@ -1514,11 +1514,15 @@ TEST_F(PdfPages, aSlantedLineInTheFinestMaskIsNoScreen) {
     EXPECT_TRUE(render(objects) == renderDirectly(objects));
 }
 
-// The line covers two fifths of its pixels, which isn't a whole number of the sixteen that are painted for each.
-TEST_F(PdfPages, aLineInAFineMaskIsEvenOnSmoothedPages) {
+// The line covers two fifths of its pixels, which isn't a whole number of the sixteen that are painted for each. The
+// block below it covers 119 pixels in each of two rows, and half of the one behind them.
+TEST_F(PdfPages, linesAndBlocksOfAFineMaskAreEvenOnSmoothedPages) {
     constexpr size_t rowDigits = 1280 / 4;
-    const std::string rows =
-        std::string(60 * rowDigits, '0') + std::string(3 * rowDigits, 'F') + std::string((150 - 63) * rowDigits, '0');
+    const std::string line(rowDigits, 'F'), none(rowDigits, '0'),
+        block = std::string(40, '0') + std::string(239, 'F') + std::string(41, '0');
+    std::string rows;
+    for (int row = 0; row < 150; ++row)
+        rows += row >= 60 && row < 63 ? line : row >= 75 && row < 90 ? block : none;
     const Objects objects =
         onePage(overPage + "/A Do", {image(1280, 150, "/ImageMask true /BitsPerComponent 1 /Decode [1 0]", rows)});
     const auto content = open(PdfText(objects).withTable())->getPage(0)->getContent();
@@ -1527,6 +1531,13 @@ TEST_F(PdfPages, aLineInAFineMaskIsEvenOnSmoothedPages) {
     for (uint32_t y = 0; y <= 8; ++y)
         frame->readScanLine(row.data(), row.size());
     EXPECT_EQ(std::ranges::count(row, 159), std::ssize(row));
+    std::vector<uint8_t> expected(row.size(), 255);
+    std::fill_n(expected.begin() + 3 * 20, 3 * 119, uint8_t{0});
+    std::fill_n(expected.begin() + 3 * 139, 3, uint8_t{127});
+    for (uint32_t y = 9; y <= 11; ++y) {
+        frame->readScanLine(row.data(), row.size());
+        EXPECT_TRUE(y == 9 || row == expected) << y;
+    }
 }
 
 // Profiles have their own ideas of black, so these functions act where colours aren't managed.

@@ -126,6 +126,16 @@ void visitPages(IDocument& document, CPageFaults& faults, const std::function<vo
 // Writers prepare the content of a page's copy. If it can't be read the page stays blank, so that whatever leads to a
 // later page still does. A page that was made without a size becomes a sheet of A4.
 shared_ptr<DIZ::IDOMFixedPage> editForOutput(CPage& copy, CPageFaults& faults);
+// Outputs gather pages until the fonts of all are known. Of large maps and plans only a few may wait, or they would
+// fill the memory.
+class CGatheredNodes {
+public:
+    void add(DIZ::IDOMFixedPage& content);
+    bool areMany() const { return m_count >= 1'000'000; } // They take some 250 MB.
+
+private:
+    size_t m_count = 0;
+};
 // The monitor may be null.
 void throwIfAborted(const shared_ptr<IProgressMonitor>& monitor);
 

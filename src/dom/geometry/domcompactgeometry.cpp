@@ -270,7 +270,7 @@ private:
     // and it doesn't count as the last one.
     enum : uint8_t { kindBits = 0x07, flagBit = 0x08, atOrigin = 0x10 };
     static constexpr int stepsShift = 5;
-    static constexpr uint8_t firstCode = eMoveTo | flagBit;
+    static constexpr uint8_t firstCode = uint8_t(eMoveTo) | flagBit;
 
     template<class Form> using CPackedPoint = platform::packed_point<typename Form::Word>;
     template<class Form> static CPackedPoint<Form> packPoint(const Point& point) {

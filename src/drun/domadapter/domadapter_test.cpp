@@ -39,6 +39,7 @@
 #include "drun/domadapter/sdkobject.h"
 #include "drun/enginetest.h"
 #include "drunvexa/renderparameters.h"
+#include "platform/memory.h"
 #include "dom/nodes/contentdetails.h"
 #include "common/pdfobjects/pdfobject.h"
 #include "rip/displaylist/list.h"
@@ -46,6 +47,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -64,6 +66,8 @@ protected:
             config.poll = [](rip::rip_context* ctx) {
                 ctx->until_poll = 1; // It is called again for the next procedure.
                 mostListBytes = std::max(mostListBytes, ctx->lists ? dl_total_bytes(ctx) : 0);
+                if (mostHeapBytes)
+                    mostHeapBytes = std::max(*mostHeapBytes, platform::heap_in_use());
                 mostRampBytes = std::max(mostRampBytes, ctx->lists ? ctx->lists->ramp_bytes : 0);
             };
         });
@@ -163,8 +167,9 @@ protected:
     CPageContext m_page;
     bool m_findsTransparency = true;
     std::string m_messages;
-    static inline int64_t mostListBytes = 0; // This is the most that display lists have taken together.
-    static inline size_t mostRampBytes = 0;  // And this is the most that the colours of shadings have.
+    static inline int64_t mostListBytes = 0;             // This is the most that display lists have taken together.
+    static inline std::optional<uint64_t> mostHeapBytes; // It is measured where a test sets it.
+    static inline size_t mostRampBytes = 0;              // And this is the most that the colours of shadings have.
     static inline std::vector<uint8_t*> buffers;
 };
 
@@ -476,6 +481,30 @@ TEST_F(DOMAdapterTest, manyPatternsWithImagesShareMemory) {
     // One image is kept once for all patterns, though each has some records of its own.
     for (const Matrix& turn : {Matrix(), Matrix(0, 1, 1, 0, 0, 0)})
         EXPECT_LT(bytesWith(300, true, turn), 3 * 300 * 300 * 3);
+}
+
+// A map may have tens of thousands of hatched symbols, and each place makes a pattern of its own.
+TEST_F(DOMAdapterTest, smallPatternsTakeLittleMemory) {
+    constexpr int side = 50, count = side * side;
+    m_page.patternListLimit = 100000; // The marks of most patterns are beyond it.
+    const Rect cell{0, 0, 2, 2};
+    const auto content = IDOMGroup::create(factory);
+    for (const double x : {0, 1})
+        content->appendChild(
+            IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, {x, 0, 1, 2}), rgb(x, 0, 0)));
+    const auto page = IDOMFixedPage::create(factory, 2 * side, 2 * side);
+    for (int i = 0; i < count; ++i) {
+        const double x = 2 * (i % side), y = 2 * (i / side);
+        page->appendChild(IDOMPathNode::create(
+            factory, IDOMPathGeometry::createFromRect(factory, {x, y, 2, 2}),
+            IDOMTilingPatternBrush::create(factory, content, cell, IDOMTilingPatternBrush::eColored, nullptr, 2, 2,
+                                           IDOMTilingPatternBrush::eConstantSpacing, Matrix(1, 0, 0, 1, x, y))));
+    }
+    const uint64_t before = platform::heap_in_use();
+    mostHeapBytes = before;
+    const std::string pixels = draw(page);
+    EXPECT_EQ(pixels.substr(0, 6), "#r#r#r");
+    EXPECT_LT(*std::exchange(mostHeapBytes, std::nullopt) - before, uint64_t{9000} * count);
 }
 
 // Of a photo on a map symbol, each cell would keep all samples, and convert their colours each time it is painted.

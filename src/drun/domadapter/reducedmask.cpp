@@ -134,8 +134,8 @@ public:
         : m_isScreen(isScreen), m_unseen(float(painted * painted) / 64), m_across(acrossAxis, painted),
           m_down(downAxis, painted), m_rowBytes((size_t(m_across.count()) + 7) / 8),
           m_sumsBefore(size_t(maskWidth) / 8 + 2), m_covered(size_t(m_across.count())),
-          m_shares(size_t(m_across.count()) * size_t(painted)), m_owed(m_across.groups.size() + 1), m_owedBelow(m_owed),
-          m_bits(m_rowBytes * size_t(m_down.count())) {
+          m_shares(size_t(m_across.count()) * size_t(painted)), m_lowest(m_covered.size()),
+          m_owed(m_across.groups.size() + 1), m_owedBelow(m_owed), m_bits(m_rowBytes * size_t(m_down.count())) {
         for (int32_t step = 0; step <= m_across.count(); ++step) {
             const double sample = m_across.sampleAt(step, maskWidth);
             m_edges.push_back({uint32_t(sample), float(sample - std::floor(sample))});
@@ -202,7 +202,8 @@ private:
         std::swap(m_owed, m_owedBelow);
         std::ranges::fill(m_owedBelow, 0.0f);
         if (std::exchange(m_hasShares, false)) {
-            for (size_t group = 0; group + 1 < m_across.groups.size(); ++group)
+            findLowestShares();
+            for (size_t group = paintWhole(0); group + 1 < m_across.groups.size(); group = paintWhole(group + 1))
                 if (const float rest = choosePixelsOf(group); rest != 0) { // The pixel at hand is number group + 1.
                     m_owed[group + 2] += rest * 7 / 16;
                     m_owedBelow[group] += rest * 3 / 16;
@@ -212,6 +213,33 @@ private:
             std::ranges::fill(m_shares, 0.0f);
         }
         m_group = std::min(m_group + 1, m_down.groups.size() - 2);
+    }
+
+    // Finds the lowest share in each column of the written pixels at hand.
+    VEXA_VECTOR_CLONES void findLowestShares() {
+        const size_t width = m_covered.size();
+        std::copy_n(m_shares.begin(), width, m_lowest.begin());
+        for (int32_t y = m_down.groups[m_group] + 1; y < m_down.groups[m_group + 1]; ++y) {
+            const float* const shares = sharesOf(y);
+            for (size_t x = 0; x < width; ++x)
+                m_lowest[x] = std::min(m_lowest[x], shares[x]);
+        }
+    }
+
+    // Most written pixels of a mark lie wholly within it. Paints those from this one on, and returns the next other
+    // one.
+    size_t paintWhole(size_t group) {
+        constexpr float whole = 1 - 1.0f / 256;
+        const std::vector<int32_t>& edges = m_across.groups;
+        const int32_t first = edges[group];
+        int32_t end = first;
+        while (!m_isScreen && end < edges.back() && m_lowest[size_t(end)] > whole)
+            ++end;
+        while (group + 1 < edges.size() && edges[group + 1] <= end)
+            ++group;
+        for (int32_t y = m_down.groups[m_group]; y < m_down.groups[m_group + 1]; ++y)
+            rip::bitrow_fill(m_bits.data() + size_t(y) * m_rowBytes, first, edges[group]);
+        return group;
     }
 
     // Returns what the mask covers of the pixel and is not painted.
@@ -229,7 +257,8 @@ private:
             return 0;
         const bool isThinLine = !m_isScreen && wanted > 3 * m_unseen; // It must not vanish.
         const auto count = std::clamp<ptrdiff_t>(std::lround(wanted), isThinLine, std::ssize(m_candidates));
-        std::ranges::partial_sort(m_candidates, m_candidates.begin() + count, std::greater<>(), &CCandidate::share);
+        if (count < std::ssize(m_candidates))
+            std::ranges::partial_sort(m_candidates, m_candidates.begin() + count, std::greater<>(), &CCandidate::share);
         for (const CCandidate& pixel : std::span(m_candidates).first(size_t(count)))
             rip::bitrow_set(m_bits.data() + size_t(pixel.y) * m_rowBytes, pixel.x);
         const float rest = wanted - float(count);
@@ -251,7 +280,7 @@ private:
     const size_t m_rowBytes;
     std::vector<CEdge> m_edges;         // Here the pixels of a row begin, and the last one ends.
     std::vector<uint32_t> m_sumsBefore; // So many samples are set before each byte of the row.
-    std::vector<float> m_covered, m_shares;
+    std::vector<float> m_covered, m_shares, m_lowest;
     // The neighbours of the written pixels in this row and the next have shown so much too little. There is a spare
     // place at both ends.
     std::vector<float> m_owed, m_owedBelow;

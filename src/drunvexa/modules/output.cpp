@@ -164,6 +164,14 @@ void visitPages(IDocument& document, CPageFaults& faults, const std::function<vo
     }
 }
 
+void CGatheredNodes::add(IDOMFixedPage& content) {
+    const auto count = [this](const shared_ptr<IDOMNode>&) {
+        ++m_count;
+        return true;
+    };
+    content.walkTree(count, false, false);
+}
+
 shared_ptr<IDOMFixedPage> editForOutput(CPage& copy, CPageFaults& faults) {
     constexpr double unitsPerMillimetre = 96 / 25.4;
     if (!faults.read(copy, lossContent, [&] { copy.getContent(); }))

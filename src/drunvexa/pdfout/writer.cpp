@@ -167,7 +167,8 @@ private:
     CPageFaults m_faults; // used by the one that reads pages
     std::future<CPendingPage> m_pageBeingRead;
     std::deque<CPendingPage> m_gatheredPages; // the group whose fonts are being merged
-    std::deque<CPendingPage> m_readyPages;    // what is left of the group before
+    CGatheredNodes m_gatheredNodes;
+    std::deque<CPendingPage> m_readyPages; // what is left of the group before
     bool m_inDocument = false;
     // This pool has one thread, which reads pages. It is null while a caller gives single pages: no thread of ours may
     // run when that caller has the turn.
@@ -420,9 +421,12 @@ void CPDFOutputWriter::takePage(const CPendingPage& page) {
     }
     if (before)
         gatherPage(*before);
-    if (m_gatheredPages.size() >= m_options.maxAccumulatedPages)
+    const bool areLarge = m_gatheredNodes.areMany();
+    if (areLarge || m_gatheredPages.size() >= m_options.maxAccumulatedPages)
         finishGroup();
-    emitNextPage();
+    do
+        emitNextPage();
+    while (areLarge && !m_readyPages.empty());
 }
 
 void CPDFOutputWriter::gatherPage(const CPendingPage& page) {
@@ -431,11 +435,14 @@ void CPDFOutputWriter::gatherPage(const CPendingPage& page) {
         m_standard->scanPage(page.page);
     if (page.needsWriting && m_options.maxAccumulatedPages > 0)
         m_fontMerger->transformPage(page.page, true, false);
+    if (page.needsWriting)
+        m_gatheredNodes.add(*page.page->getContent());
 }
 
 void CPDFOutputWriter::finishGroup() {
     m_fontMerger->finaliseFonts();
     std::ranges::move(std::exchange(m_gatheredPages, {}), std::back_inserter(m_readyPages));
+    m_gatheredNodes = {};
 }
 
 void CPDFOutputWriter::emitNextPage() {

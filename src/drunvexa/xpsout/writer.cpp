@@ -325,11 +325,16 @@ void CXPSOutputWriter::writeDocument(const CPlannedDocument& plan, uint32_t inde
     std::vector<CAnnotatedPage> annotatedPages;
 
     const size_t batchSize = m_fontProcessor ? pagesPerBatch : 1;
-    for (size_t first = 0; first < plan.pages.size(); first += batchSize) {
-        const auto batch = std::span(plan.pages).subspan(first, std::min(batchSize, plan.pages.size() - first));
+    for (size_t first = 0, next = 0; next < plan.pages.size(); first = next) {
         std::vector<shared_ptr<CPage>> pages;
-        for (const CPlannedPage& planned : batch)
+        CGatheredNodes nodes;
+        while (next < plan.pages.size() && pages.size() < batchSize && !nodes.areMany()) {
+            const CPlannedPage& planned = plan.pages[next++];
             pages.push_back(planned.copy ? asOwn<CPage>(planned.page->clone()) : preparePage(*plan.document, planned));
+            if (!planned.copy)
+                nodes.add(*pages.back()->getContent());
+        }
+        const auto batch = std::span(plan.pages).subspan(first, pages.size());
         if (m_fontProcessor)
             m_fontProcessor->finaliseFonts();
 

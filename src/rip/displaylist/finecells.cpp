@@ -67,6 +67,13 @@ rip_status dl_fine_cells::find_layers(rip_context* ctx, dev_node* node) {
     display_list* const cell = pattern.tiling->cell;
     if (cell->store->layers)
         return rip_status::ok;
+    constexpr size_t most_layers = 2048; // Each takes 4 KB or more, and a page may have thousands of patterns.
+    size_t& kept = ctx->lists->fine_layers;
+    if (kept >= most_layers) {
+        for (display_list* list = ctx->lists->newest; list; list = list->older)
+            list->store->layers.reset();
+        kept = 0;
+    }
     fine_view view;
     RETURN_IF_FAILED(find_view(ctx, node, view));
     std::set<int32_t> seen;
@@ -79,6 +86,7 @@ rip_status dl_fine_cells::find_layers(rip_context* ctx, dev_node* node) {
             std::ranges::transform(view.layers, std::back_inserter(layer.dots), [&](int32_t n) { return n >= number; });
         }
     const bool is_smoothed = ctx->gs->page_device && ctx->gs->page_device->samples_per_pixel > 1;
+    kept += layers.size();
     if (!find_styles(layers, is_smoothed, true))
         find_styles(layers, is_smoothed, false);
     return rip_status::ok;

@@ -56,6 +56,7 @@ struct display_list_globals {
     std::weak_ptr<dl_pictures> pictures; // The next list of a form or cell takes part in these.
     uint32_t last_pictures = 0;          // They had this number.
     size_t mark_pixel_bytes = 0;         // This is what all lists keep in dl_store::mark_pixels.
+    size_t fine_layers = 0;              // All lists keep at most this many in dl_store::layers.
     size_t ramp_bytes = 0;               // This is what the shadings keep in shading_record::ramp.
     // Shadings share the colours that were last made with a function. While these exist, so does the function.
     std::unordered_map<const function*, std::weak_ptr<class colour_ramp>> ramps;

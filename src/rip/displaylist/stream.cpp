@@ -46,13 +46,13 @@ rip_status dl_stream::add_block(rip_context* ctx, size_t size) {
         budget.limit = UINT64_MAX; // The whole budget still holds.
     }
     uint8_t* memory = nullptr;
-    const bool last_in_memory = !blocks.empty() && blocks.back().memory;
-    if (budget.has_room(size) || !last_in_memory)
+    const bool may_spill = !blocks.empty() && blocks.back().memory && (file || blocks.back().size >= least_spilled);
+    if (budget.has_room(size) || !may_spill)
         memory = static_cast<uint8_t*>(mem_alloc(ctx, size));
     if (memory) {
         budget.take(size);
     } else {
-        if (!last_in_memory)
+        if (!may_spill)
             return rip_status::VMerror;
         part& last = blocks.back();
         if (const rip_status status = spill(ctx, last); status != rip_status::ok)
@@ -94,9 +94,17 @@ uint8_t* dl_stream::append(rip_context* ctx, size_t size, dl_position& at, rip_s
 
 void dl_stream::end_writing(rip_context* ctx) {
     end_reading(ctx); // An image is compared with those before it.
-    if (blocks.empty() || !blocks.back().memory || budget.has_room(0))
+    if (blocks.empty() || !blocks.back().memory)
         return;
     part& last = blocks.back();
+    if (last.size == first_size) // Most patterns have a few marks, and a page may have many patterns.
+        if (void* const smaller = mem_realloc(ctx, last.memory, last.used)) {
+            last.memory = static_cast<uint8_t*>(smaller);
+            budget.give_back(last.size - last.used);
+            last.size = last.used;
+        }
+    if (budget.has_room(0) || (!file && last.size < least_spilled))
+        return;
     if (spill(ctx, last) != rip_status::ok)
         return; // It stays in memory.
     mem_free(ctx, std::exchange(last.memory, nullptr));
