@@ -170,7 +170,8 @@ std::shared_ptr<CContentStore::COpened> CContentStore::open(const ContentPiece& 
         else
             openAllPages(piece.file, *opened);
     } catch (const IEDLError& error) {
-        if (isFatal(error))
+        // A program without end isn't run again for each page.
+        if (isFatal(error) && error.getErrorCode() != errTooMuchWork)
             throw;
         opened->error = std::current_exception();
     }
