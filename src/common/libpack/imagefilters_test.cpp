@@ -256,6 +256,10 @@ TEST_F(ImageFilters, matteRemover) {
     EXPECT_EQ(through(image(gray, 16, {{100, 30000, 40000, 123}, {7, 0, 0, 0}, {100, 0, 0, 0}}), filter),
               (Rows{{199, 59999, 65535, 123}, {7, 0, 0, 0}, {199, 0, 0, 0}}));
     EXPECT_EQ(refusal(image(gray, 8, {{1, 2, 3}}), filter), errImageDecode);
+
+    auto blue = IDOMColor::createThreeComponent(factory, rgb, 1, 0, 0, 1);
+    filter = IDOMImageMatteRemoverFilter::create(factory, blue, image(gray, 8, {{51, 255}}));
+    EXPECT_EQ(through(image(rgb, 8, {{10, 20, 230, 10, 20, 230}}), filter), (Rows{{50, 100, 130, 10, 20, 230}}));
 }
 
 TEST_F(ImageFilters, maskExpander) {

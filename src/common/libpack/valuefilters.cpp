@@ -5,6 +5,7 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
 #include "dom/resources/domimage.h"
+#include "platform/vectorclones.h"
 
 #include <algorithm>
 #include <cmath>
@@ -179,7 +180,16 @@ private:
     std::vector<CCurve> m_curves;
 };
 
-// Undoes c' = m + alpha (c - m).
+// Undoes c' = m + alpha (c - m). Each sample of the row has its own alpha and matte.
+VEXA_VECTOR_CLONES void removeMatte(const uint16_t* __restrict alphas, const float* __restrict mattes,
+                                    uint16_t* __restrict cells, size_t count) {
+    for (size_t i = 0; i < count; ++i) {
+        const float factor = 65535.0f / (alphas[i] ? alphas[i] : 65535.0f);
+        const float value = (cells[i] / 65535.0f - mattes[i]) * factor + mattes[i];
+        cells[i] = uint16_t(int32_t(std::clamp(value, 0.0f, 1.0f) * 65535));
+    }
+}
+
 class CMatteRemoverFrame : public CFilterFrame {
 public:
     CMatteRemoverFrame(IEDLClassFactory* factory, const shared_ptr<IImageFrame>& source,
@@ -196,8 +206,11 @@ public:
         for (uint32_t i = 0; i < m_info.channels(); ++i) {
             ComponentRange range = ComponentRange::of(*m_info.space, i);
             float value = data.matte->getComponentValue(i) - range.min;
-            m_matte.push_back(range.max == range.min ? value : value / (range.max - range.min));
+            m_mattes.push_back(range.max == range.min ? value : value / (range.max - range.min));
         }
+        m_alphas.resize(samplesPerRow(m_info.width, m_info.channels()));
+        for (size_t i = 0; m_mattes.size() < m_alphas.size(); ++i)
+            m_mattes.push_back(m_mattes[i]);
     }
     void skipScanLines(uint32_t count) override {
         CFilterFrame::skipScanLines(count);
@@ -207,16 +220,16 @@ public:
 
 protected:
     void makeRow(uint8_t* buffer) override {
-        uint16_t *cells = m_rows.readCells(), *cell = cells;
+        uint16_t* cells = m_rows.readCells();
         const uint16_t* mask = m_maskRows->readCells();
-        for (uint32_t x = 0; x < m_info.width; ++x) {
-            const float factor = mask[x] ? 65535.0f / mask[x] : 1.0f;
-            for (float matte : m_matte) {
-                float value = (*cell / 65535.0f - matte) * factor + matte;
-                *cell++ = uint16_t(std::clamp(value, 0.0f, 1.0f) * 65535);
-            }
+        const uint32_t channels = m_info.channels(), count = uint32_t(m_alphas.size());
+        if (channels > 1) {
+            uint16_t* alpha = m_alphas.data();
+            for (uint32_t x = 0; x < m_info.width; ++x)
+                alpha = std::fill_n(alpha, channels, mask[x]);
+            mask = m_alphas.data();
         }
-        const uint32_t count = uint32_t(cell - cells);
+        removeMatte(mask, m_mattes.data(), cells, count);
         m_narrow->scaleSamples(cells, cells, count);
         packCells(cells, count, m_info.bits, buffer);
     }
@@ -226,7 +239,8 @@ private:
     shared_ptr<IImageFrame> m_mask;
     std::optional<CRowReader> m_maskRows;
     shared_ptr<IBitScaler> m_narrow;
-    CEDLVector<float> m_matte; // 0 to 1 within each component's range
+    std::vector<float> m_mattes;    // of a row's samples, 0 to 1 within each component's range
+    std::vector<uint16_t> m_alphas; // of a row's samples
 };
 
 // One colour, with the mask as its alpha.

@@ -243,6 +243,7 @@ public:
 private:
     static constexpr uint32_t maxInputs = 31;
     static constexpr uint32_t mostBlended = 12; // inputs
+    static constexpr uint32_t blockSize = 4;    // outputs that are summed up together
     static constexpr uint64_t maxSamples = 1 << 28;
 
     // Each input doubles the corners that are known so far: those at its far side lie a step further on.
@@ -258,9 +259,13 @@ private:
                 places[corners + corner] = places[corner] + steps[i];
                 weights[corner] *= 1 - fractions[i];
             }
-        for (uint32_t corner = 0; corner < corners; ++corner)
-            for (uint32_t j = 0; j < m_data.numOutputs; ++j)
-                outputs[j] += weights[corner] * m_table[places[corner] + j];
+        for (uint32_t j = 0; j < m_data.numOutputs; j += blockSize) {
+            float sums[blockSize] = {};
+            for (uint32_t corner = 0; corner < corners; ++corner)
+                for (uint32_t k = 0; k < blockSize; ++k)
+                    sums[k] += weights[corner] * m_table[places[corner] + j + k];
+            std::copy_n(sums, std::min(blockSize, m_data.numOutputs - j), outputs + j);
+        }
     }
 
     // The corners double with each input, and a pixel of many inks would take as long as a page. So this goes along the
@@ -335,7 +340,7 @@ private:
         uint32_t bits = m_data.bitsPerSample, n = m_data.numOutputs;
         double largest = std::ldexp(1.0, int(bits)) - 1;
         const uint8_t* data = m_data.samples.data();
-        m_table.resize(count);
+        m_table.resize(count + blockSize - 1); // The last block may reach beyond the end.
         for (uint32_t i = 0; i < count; ++i) {
             uint64_t at = uint64_t(i) * bits, value = 0;
             if (bits < 8)

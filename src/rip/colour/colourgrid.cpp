@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cstring>
 #include <new>
 #include <utility>
@@ -9,7 +10,8 @@
 namespace rip {
 namespace {
 
-constexpr int known_bits = 16;
+constexpr int known_bits = 16, known_words_bits = 14;
+constexpr uint64_t mixer = 0x9E3779B97F4A7C15;
 
 template<class T> T* allocate_zeroed(size_t count) {
     void* block = std::calloc(count, sizeof(T));
@@ -36,6 +38,8 @@ colour_grid::colour_grid(int32_t inputs, int32_t outputs, exact_transform exact)
     m_points.reset(allocate_zeroed<point>(points));
     m_kinds.reset(allocate_zeroed<cell>(points));
     m_known.reset(allocate_zeroed<uint64_t>(size_t{1} << known_bits));
+    m_known_words.reset(allocate_zeroed<known_words>(size_t{1} << known_words_bits));
+    m_known_words[0].check = 1; // The colour 0 isn't known yet. It is the only one that zeros could stand for.
     for (size_t byte = 0; byte < m_positions.size(); ++byte) {
         const auto value = static_cast<uint16_t>(byte * 257);
         m_positions[byte] = inputs == 3 ? position_of<3>(value) : position_of<4>(value);
@@ -168,6 +172,23 @@ uint32_t colour_grid::exact_bytes(const uint8_t* from, uint32_t colour) const {
     return result;
 }
 
+// Gradients are painted row by row, and have the same colours in each. Another thread may be half through writing the
+// entry, so a colour counts as known only if both words belong together.
+uint64_t colour_grid::exact_words(const uint16_t* from) const {
+    samples wide{};
+    std::copy_n(from, m_inputs, wide.begin());
+    const auto colour = std::bit_cast<uint64_t>(wide);
+    known_words& entry = m_known_words[colour * mixer >> (64 - known_words_bits)];
+    const std::atomic_ref check(entry.check), kept(entry.result);
+    const uint64_t known = kept.load(std::memory_order_relaxed);
+    if ((check.load(std::memory_order_relaxed) ^ known * mixer) == colour)
+        return known;
+    const auto result = std::bit_cast<uint64_t>(m_exact(wide));
+    check.store(colour ^ result * mixer, std::memory_order_relaxed);
+    kept.store(result, std::memory_order_relaxed);
+    return result;
+}
+
 template<size_t N, class Sample> void colour_grid::run_pixels(const Sample* from, Sample* to, size_t pixels) const {
     constexpr bool is_byte = sizeof(Sample) == 1;
     for (size_t pixel = 0; pixel < pixels; ++pixel, from += N, to += m_outputs) {
@@ -205,9 +226,7 @@ template<size_t N, class Sample> void colour_grid::run_pixels(const Sample* from
             for (size_t i = 0; i < m_outputs; ++i)
                 to[i] = static_cast<uint8_t>(result >> 8 * i);
         } else if (kind == cell::rough) {
-            samples exact{};
-            std::copy_n(from, N, exact.begin());
-            exact = m_exact(exact);
+            const auto exact = std::bit_cast<samples>(exact_words(from));
             std::copy_n(exact.begin(), m_outputs, to);
         } else {
             const sums sum = interpolate<N>(at, base);

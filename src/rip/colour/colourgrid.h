@@ -47,6 +47,9 @@ private:
     struct freed {
         void operator()(void* block) const { std::free(block); }
     };
+    struct known_words {
+        uint64_t check, result; // check: the source's samples, mixed with the result
+    };
     template<class T> using zeroed = std::unique_ptr<T[], freed>; // takes memory only where it is used
 
     template<size_t N, class Sample> void run_pixels(const Sample* from, Sample* to, size_t pixels) const;
@@ -55,6 +58,7 @@ private:
     template<size_t N> cell look_into(size_t base) const;
     template<size_t N> point point_at(size_t index) const;
     uint32_t exact_bytes(const uint8_t* from, uint32_t colour) const;
+    uint64_t exact_words(const uint16_t* from) const;
 
     const size_t m_inputs, m_outputs;
     const exact_transform m_exact;
@@ -62,7 +66,8 @@ private:
     // All threads fill these.
     zeroed<point> m_points;
     zeroed<cell> m_kinds;
-    zeroed<uint64_t> m_known; // colours of rough cells: the complement of the source's bytes and the result's
+    zeroed<uint64_t> m_known;          // colours of rough cells: the complement of the source's bytes and the result's
+    zeroed<known_words> m_known_words; // the same for 16-bit samples
 };
 
 } // namespace rip

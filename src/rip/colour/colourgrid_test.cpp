@@ -44,6 +44,9 @@ TEST(ColourGrid, ColoursAreNearlyExactAndDontDependOnOthers) {
         std::vector<uint16_t> found_wide(found.size());
         grid.run(colours.data(), found.data(), pixels);
         grid.run(wide.data(), found_wide.data(), pixels);
+        std::vector<uint16_t> again_wide(found.size());
+        grid.run(wide.data(), again_wide.data(), pixels);
+        EXPECT_EQ(found_wide, again_wide);
         const colour_grid other(inputs, outputs, convert);
         for (size_t i = pixels; i-- > 0;)
             other.run(&colours[i * channels], &again[i * outputs], 1);

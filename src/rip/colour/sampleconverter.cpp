@@ -64,6 +64,21 @@ private:
     }
 };
 
+// The samples of a pixel, or a hash where they are longer. Pixels that differ in only one of the words have different
+// hashes, and the zeros of all widths have 0.
+uint64_t key_of(const uint8_t* samples, size_t size) {
+    uint64_t key = 0;
+    for (; size > sizeof key; size -= sizeof key, samples += sizeof key) {
+        uint64_t word;
+        std::memcpy(&word, samples, sizeof word);
+        key = (key ^ word) * 0x9E3779B97F4A7C15;
+        key ^= key >> 32;
+    }
+    uint64_t last = 0;
+    std::memcpy(&last, samples, size);
+    return key ^ last;
+}
+
 size_t slot_of(uint64_t key) { return key * 0x9E3779B97F4A7C15 >> 52; }
 
 } // namespace
@@ -188,9 +203,9 @@ rip_status sample_converter::begin(rip_context* ctx, const colour_record& source
         std::iota(bytes.begin(), bytes.end(), uint8_t{0});
         table.resize(bytes.size() * out_bytes());
         convert_pixels(bytes.size(), bytes.data(), table.data());
-    } else if ((tint || uses_cie) && inputs * from_bits <= 64 && out_bytes() <= sizeof(remembered::out)) {
+    } else if ((tint || uses_cie) && out_bytes() <= sizeof(remembered::out)) {
         recent.assign(4096, {});
-        std::vector<uint8_t> zeros(8);
+        std::vector<uint8_t> zeros(std::max(in_bytes(), sizeof(uint64_t)));
         remembered first{};
         convert_pixels(1, zeros.data(), first.out);
         std::fill(recent.begin(), recent.end(), first); // all stand for the key 0
@@ -273,8 +288,7 @@ void sample_converter::convert_waiting(uint8_t* row) {
     results.resize(runs.size() * out_bytes());
     convert_pixels(runs.size(), samples.data(), results.data());
     for (size_t i = 0; i < runs.size(); ++i) {
-        uint64_t key = 0;
-        std::memcpy(&key, &samples[i * in_bytes()], in_bytes());
+        const uint64_t key = key_of(&samples[i * in_bytes()], in_bytes());
         remembered& slot = recent[slot_of(key)];
         slot.key = key;
         std::memcpy(slot.out, &results[i * out_bytes()], out_bytes());
@@ -303,10 +317,11 @@ void sample_converter::convert(const uint8_t* samples, int64_t count, uint8_t* o
         return convert_pixels(static_cast<size_t>(count), samples, out);
     constexpr size_t most_waiting = 256;
     const auto pixels = static_cast<size_t>(count);
-    const auto key_at = [=, mask = ~uint64_t{0} >> (64 - 8 * from)](size_t pixel) {
+    const auto key_at = [=, mask = ~uint64_t{0} >> (64 - 8 * std::min(from, sizeof(uint64_t)))](size_t pixel) {
         uint64_t key = 0;
-        const bool is_last = (pixels - pixel) * from < sizeof key;
-        std::memcpy(&key, samples + pixel * from, is_last ? from : sizeof key);
+        if (from > sizeof key || (pixels - pixel) * from < sizeof key)
+            return key_of(samples + pixel * from, from);
+        std::memcpy(&key, samples + pixel * from, sizeof key);
         return key & mask;
     };
     for (size_t i = 0, end = 0; i < pixels; i = end) {

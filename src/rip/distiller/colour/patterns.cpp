@@ -4,6 +4,7 @@
 #include "rip/distiller/colour/rendering.h"
 #include "rip/distiller/device/device.h"
 #include "rip/graphics/gstate.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
@@ -85,6 +86,10 @@ rip_status end_cell(dist_content& content, display_list*& list) {
     cell->seen = content.seen;
     cell->scale = content.part<cell_scale>();
     cell->job = content.state.part<pattern_store>().job;
+    // A cell may be painted with another one, and so on without end.
+    constexpr uint64_t memory_per_cell = 2'000;
+    if (!mem_keep(ctx, memory_per_cell + cell->content.size()))
+        return rip_status::VMerror;
 
     rip_status status = rip_status::ok;
     list = dl_form_list_new(ctx, &status);
