@@ -298,6 +298,20 @@ TEST_F(PdfReader, repairsDamagedFiles) {
                                                    "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n");
 }
 
+// Zeros in compressed data may begin a block that goes on through the file behind it, without any sign of damage.
+TEST_F(PdfReader, repairsCrossReferencesThatDamageHasMadeLonger) {
+    std::string text = PdfText(onePage(square)).text;
+    const size_t start = text.size();
+    std::string entries(4, '\0'); // The last one, of the page's content, is lost.
+    for (const char* object : {"1 0 obj", "2 0 obj", "3 0 obj"})
+        entries += {1, 0, static_cast<char>(text.find(object)), 0};
+    text += "5 0 obj\n" +
+            stream("/Type /XRef /W [1 2 1] /Root 1 0 R /Size 5 /Filter /FlateDecode",
+                   std::string("\x78\1\0\xff\xff\0\0", 7) + entries + std::string(9, '\0')) +
+            "\nendobj\n" + std::string(140'000, ' ') + "\nstartxref\n" + std::to_string(start) + "\n%%EOF\n";
+    EXPECT_EQ(draw(text), repaired + squarePicture);
+}
+
 // Without a table, the objects' places in the file and in the page tree tell their numbers.
 TEST_F(PdfReader, findsManyObjectsWithoutTheirHeaders) {
     constexpr int pages = 400, perNode = 10;

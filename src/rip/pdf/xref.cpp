@@ -288,7 +288,7 @@ private:
         if (failed(ps_file_seek(ctx, file, s.body)))
             return rip_status::ioerror;
         ps_ref(file);
-        ps_value data = subfile_decode_new(ctx, file, 0, {});
+        ps_value data = subfile_decode_new(ctx, file, 0, "endstream");
         if (data.is_error()) {
             ps_unref(ctx, file);
             return data.status();
