@@ -893,8 +893,10 @@ private:
             data.codes = read_code_map(map.get());
             data.cmap_name = data.codes ? text_of(map.get().as<pdf_stream>()->dictionary, "CMapName"_n) : "";
         }
-        if (!data.codes)
+        if (!data.codes) {
+            incomplete |= !map.get().is_name() && ps_dict_get(font, "Encoding"_n) != ps_no_value;
             data.codes = code_map_named(ctx, "Identity-H");
+        }
         if (!data.codes)
             return rip_status::invalidfont;
 
