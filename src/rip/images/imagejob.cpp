@@ -94,6 +94,14 @@ bool image_job::mend_row(image_source& s) const {
     return true;
 }
 
+// The file, string or procedure from which the first of the filters reads.
+static const file_body* bottom(const image_source& s) {
+    const file_body* f = ps_as_file(s.file)->body;
+    while (ps_is_file(f->underlying))
+        f = ps_as_file(f->underlying)->body;
+    return f;
+}
+
 // Each source in turn is filled once, so that procedures are called in their order.
 rip_status image_job::read() {
     for (size_t complete = 0; complete < sources.size();) {
@@ -103,6 +111,9 @@ rip_status image_job::read() {
             const auto n = std::min(s.wanted - s.data.size(), static_cast<size_t>(std::max<int64_t>(f->avail, 0)));
             s.data.insert(s.data.end(), f->ptr, f->ptr + n);
             f->take(static_cast<int64_t>(n));
+            // A procedure may give the same string without end. Whoever runs it finds the budget spent.
+            if (bottom(s)->kind == file_kind::proc_source)
+                static_cast<void>(rip_spend(ctx, n * platform::work_budget::per_byte));
         };
         take();
         if (s.data.size() < s.wanted) {
@@ -137,14 +148,6 @@ void image_job::report_lost_rows() const {
     else if (is_of_program &&
              std::ranges::any_of(sources, [](const image_source& s) { return ps_as_file(s.file)->body->cut_short; }))
         rip_report_loss(ctx, {"image is damaged and was drawn in part", "images are damaged and were drawn in part"});
-}
-
-// The file, string or procedure from which the first of the filters reads.
-static const file_body* bottom(const image_source& s) {
-    const file_body* f = ps_as_file(s.file)->body;
-    while (ps_is_file(f->underlying))
-        f = ps_as_file(f->underlying)->body;
-    return f;
 }
 
 // Filters read ahead, so those on one file cannot be read in turns. Jobs that have such filters send the whole mask
