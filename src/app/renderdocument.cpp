@@ -44,7 +44,7 @@ constexpr double largestSampledSide = 1 << 22;
 constexpr double mostPixels = 1e12;
 // A few kilobytes can list millions of pages that aren't there. Of those that fail for one reason, this many have a
 // line each, and the others one together.
-constexpr uint32_t mostFailuresShown = 20;
+constexpr uint32_t mostFailuresShown = 1000;
 
 shared_ptr<IDOMColorSpace> createDeviceSpace(IEDLClassFactory* factory, TargetSpace space) {
     switch (space) {

@@ -129,8 +129,8 @@ int64_t strip_rows(const display_list& list, int64_t row_bytes, int64_t height) 
     constexpr int64_t bytes_per_row_across = 4 << 10; // So much of a list takes as long as such a row.
     const int64_t across_bytes = s.rows_across * bytes_per_row_across / (composited ? group_factor : 1);
     // Marks that a strip doesn't show are soon skipped, so that many of them gain little from the highest strips.
-    const int64_t most_strips = across_bytes > list_bytes || composited ? 32 : 4;
-    const int64_t most_rows = most_strips * bytes / row_bytes;
+    const int64_t highest = across_bytes > list_bytes || composited ? 32 : 4; // as a multiple of the usual height
+    const int64_t most_rows = highest * bytes / row_bytes;
     return std::max(
         {bytes / row_bytes, least_rows, std::min((list_bytes + across_bytes) / list_bytes_per_row, most_rows)});
 }
