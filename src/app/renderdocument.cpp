@@ -180,6 +180,7 @@ void CRun::openAssembly() {
     const shared_ptr<IInput> input = IInput::create(m_root, m_options.inputFormat);
     input->setMode(true);
     input->setOnlyDraws(true);
+    input->setLastPage(std::max(buildPageList(m_options.pageRanges, UINT32_MAX).last(), 1U));
     m_assembly = input->open(file);
     m_pagesBefore = {0};
     for (uint32_t i = 0, count = m_assembly->getNumDocuments(); i < count; ++i) {
