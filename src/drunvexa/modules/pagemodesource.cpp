@@ -249,9 +249,12 @@ void CPageModeSource::countPagesLocked(uint32_t document) {
 void CPageModeSource::complete() {
     CEDLLock lock(m_lock);
     uint32_t document = 0;
+    uint64_t pages = 0;
     try {
-        for (; !m_complete && findDocumentLocked(document); ++document)
+        for (; !m_complete && pages < m_lastPage && findDocumentLocked(document); ++document) {
             countPagesLocked(document);
+            pages += m_documents[document].pageCount;
+        }
     } catch (const IEDLError& error) {
         if (document == 0 || isFatal(error))
             throw;

@@ -53,6 +53,8 @@ protected:
     void start(const DIZ::CClassID& producer, const shared_ptr<DIZ::IDOMJobTkContent>& parameters, bool pageMode);
 
     const shared_ptr<CDrunVexa> m_root;
+    // Whoever sets this before `start` asks for no page behind it, counted through all documents.
+    uint32_t m_lastPage = UINT32_MAX;
 
 private:
     struct CPageDetails {
