@@ -182,10 +182,12 @@ private:
             turnInto(leaving, arriving);
         Point last = curve[0];
         const double reachOfEdge = 2 * m_half, reachOfMiter = reachOfEdge * std::max(m_style.miterLimit, 1.0);
-        bool first = mayBeSeen({curve[0]}, reachOfMiter);
-        const bool endIsSeen = mayBeSeen({end}, reachOfMiter);
+        const bool startIsSeen = mayBeSeen({curve[0]}, reachOfMiter), endIsSeen = mayBeSeen({end}, reachOfMiter);
+        bool first = startIsSeen;
+        // The lines next to a corner decide where the tip of its miter lies, so they have to be those of a whole curve.
         const auto matters = [&](const Point part[4]) {
-            return mayBeSeen({part[0], part[1], part[2], part[3]}, reachOfEdge);
+            return mayBeSeen({part[0], part[1], part[2], part[3]}, reachOfEdge) ||
+                   (startIsSeen && part[0] == curve[0]) || (endIsSeen && part[3] == end);
         };
         const auto add = [&](const Point& point) {
             Point step = point - last;
