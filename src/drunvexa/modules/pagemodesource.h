@@ -53,6 +53,8 @@ protected:
     void start(const DIZ::CClassID& producer, const shared_ptr<DIZ::IDOMJobTkContent>& parameters, bool pageMode);
 
     const shared_ptr<CDrunVexa> m_root;
+    // Whoever sets this before `start` asks for no page behind it, counted through all documents.
+    uint32_t m_lastPage = UINT32_MAX;
 
 private:
     struct CPageDetails {
@@ -62,8 +64,8 @@ private:
     };
     struct CDocumentDetails {
         shared_ptr<DIZ::IDOMFixedDocument> fixedDocument;
-        shared_ptr<CDocumentLevelMetadata> metadata;
-        std::map<uint32_t, CPageDetails> pages; // It holds the pages that somebody has asked for.
+        shared_ptr<CDocumentLevelMetadata> metadata; // Without PDF objects it is null, and made for who asks.
+        std::map<uint32_t, CPageDetails> pages;      // It holds the pages that somebody has asked for.
         int64_t serial = 0;
         uint32_t pageCount = 0; // It is set when the source becomes complete.
     };
