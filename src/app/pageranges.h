@@ -23,6 +23,7 @@ public:
     explicit CPageList(std::vector<Run> runs) : m_runs(std::move(runs)) {}
 
     uint64_t size() const;
+    uint32_t last() const { return m_runs.empty() ? 0 : uint32_t(m_runs.back().back()); }
     auto numbers() const {
         return m_runs | std::views::join | std::views::transform([](uint64_t page) { return uint32_t(page); });
     }

@@ -100,6 +100,8 @@ public:
 
 private:
     void openAssembly();
+    // Mailings have hundreds of thousands of documents.
+    void releaseDocument(uint32_t index) { dynamic_cast<CDocAssembly&>(*m_assembly).releaseDocument(index); }
     void enterDocument(const shared_ptr<IDocument>& document);
     void chooseTarget();
     shared_ptr<IDOMFixedPage> takeContent(IPage& page);
@@ -178,6 +180,7 @@ void CRun::openAssembly() {
     const shared_ptr<IInput> input = IInput::create(m_root, m_options.inputFormat);
     input->setMode(true);
     input->setOnlyDraws(true);
+    input->setLastPage(std::max(buildPageList(m_options.pageRanges, UINT32_MAX).last(), 1U));
     m_assembly = input->open(file);
     m_pagesBefore = {0};
     for (uint32_t i = 0, count = m_assembly->getNumDocuments(); i < count; ++i) {
@@ -185,6 +188,8 @@ void CRun::openAssembly() {
         if (pages > UINT32_MAX)
             throwError(errGeneral, "The file has too many pages");
         m_pagesBefore.push_back(uint32_t(pages));
+        if (count > 1) // A single document is drawn next.
+            releaseDocument(i);
     }
     printLosses("", losses);
     if (m_pagesBefore.back() == 0) {
@@ -453,10 +458,12 @@ int CRun::run() {
             break; // All further pages would be refused.
         while (m_pending.size() >= mostPending)
             reportOldest();
-        while (page > m_pagesBefore[document + 1]) {
-            ++document;
+        if (page > m_pagesBefore[document + 1]) {
             m_document.reset();
+            releaseDocument(document);
         }
+        while (page > m_pagesBefore[document + 1])
+            ++document;
         if (!m_document)
             enterDocument(m_assembly->getDocument(document));
         try {

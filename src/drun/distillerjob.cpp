@@ -164,13 +164,15 @@ private:
             state->params.security_is_final = state->params.security.has_value();
     }
 
-    // What follows the last page that is wanted is read and dropped: the stream may go on with another job.
+    // What follows the last page that is wanted is read and dropped where the stream may go on with another job, or
+    // somebody counts the steps.
     void feed(IInputStream& stream, const shared_ptr<IOutputStream>& copy) {
         const COpenStream open(stream);
         if (copy)
             copy->open();
         std::vector<char> block(m_progress ? stepSize : 16 * stepSize);
-        for (;;) {
+        const bool isReadToItsEnd = m_progress || !dynamic_cast<IRAStream*>(&stream);
+        while (isReadToItsEnd || !m_record.pageRangeFinished) {
             const int32_t count = stream.read(block.data(), int32_t(block.size()));
             if (count < 0)
                 throwError(errIO);

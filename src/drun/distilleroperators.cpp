@@ -5,6 +5,7 @@
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "rip/distiller/state.h"
+#include "rip/kernel/engine.h"
 #include "rip/kernel/vm.h"
 
 namespace DIZ {
@@ -34,6 +35,8 @@ rip_status isPageWanted(rip_context* ctx, ps_object*) {
     const auto page = uint64_t(ctx->op->integer());
     const bool behind = record.lastPage != 0 && page > record.lastPage;
     record.pageRangeFinished |= behind;
+    if (behind) // The program itself may go on to any number of pages, without reading any more of the job.
+        rip::rip_interrupt(ctx, rip_status::interrupt);
     *ctx->op = ps_value::of_bool(page >= record.firstPage && !behind);
     return rip_status::ok;
 }

@@ -22,6 +22,9 @@ public:
     // tags, characters without a glyph are left out, and images of PostScript jobs are compressed quickly rather than
     // well.
     virtual void setOnlyDraws(bool /*onlyDraws*/) {}
+    // The caller promises to ask for no page behind this one, counted from 1 through all documents. An input that finds
+    // its pages only by reading the whole file then ends there, and what follows isn't read.
+    virtual void setLastPage(uint32_t /*page*/) {}
     // Throws errGeneralConfiguration for a key that this input doesn't know.
     virtual void setParameter(const CEDLString& key, const CEDLString& value);
 };

@@ -93,7 +93,7 @@ private:
         m_unfollowed.push_back(&sequence);
         CXPSParsedReferences documents(name, CXPSParsedReferences::documents, m_package.isOpenXPS());
         parse(documents, name);
-        for (const CXPSParsedReferences::CReference& document : documents.getReferences())
+        for (const CXPSParsedReferences::CReference& document : documents.takeReferences())
             sequence.documents.push_back(&copyDocument(document.name));
     }
 
@@ -102,7 +102,7 @@ private:
         m_unfollowed.push_back(&document);
         CXPSParsedReferences pages(name, CXPSParsedReferences::pages, m_package.isOpenXPS());
         parse(pages, name);
-        for (const CXPSParsedReferences::CReference& reference : pages.getReferences()) {
+        for (const CXPSParsedReferences::CReference& reference : pages.takeReferences()) {
             auto& page = m_package.adopt(std::make_unique<CXPSFixedPagePart>(m_package, reference.name));
             page.linkTargets = reference.linkTargets;
             copyContent(page);

@@ -41,13 +41,11 @@ CEDLString encodeForUri(std::string_view text) {
 
 int32_t acceptElement(DizXMLParser&, DizName, DizName, const DizXMLAttributes&) { return 0; }
 
-void addContentType(std::unordered_map<CEDLString, CEDLString>& types, const CEDLString& key,
-                    CAttributeReader& attributes) {
+CEDLString readContentType(CAttributeReader& attributes) {
     CEDLString contentType = attributes.requiredText(xpsNames().ContentType);
     stringToLower(contentType); // Media types are the same in capital letters.
     attributes.finish();
-    if (!types.emplace(key, contentType).second)
-        throwError(errDuplicateKey, key);
+    return contentType;
 }
 
 CNameSpaceTbl tableOf(DizName namespaceUri, std::vector<DizElmFunc> elements) {
@@ -75,7 +73,9 @@ CEDLString xpsResolvePartName(const CEDLString& basePartName, std::string_view r
 }
 
 CEDLString xpsDecodePercents(std::string_view text) {
-    CEDLString decoded;
+    const size_t start = std::min(text.find('%'), text.size());
+    CEDLString decoded(text.substr(0, start));
+    text.remove_prefix(start);
     while (!text.empty()) {
         const int byte = percentEncodedByte(text);
         decoded += byte < 0 ? text[0] : char(byte);
@@ -186,13 +186,17 @@ const CNameSpaceTbl& CXPSContentTypes::elements() {
         CAttributeReader attributes(name, ns, list);
         CEDLString extension = attributes.requiredText(xpsNames().Extension);
         stringToLower(extension);
-        addContentType(readerOf<CXPSContentTypes>(parser).m_defaults, extension, attributes);
+        if (!readerOf<CXPSContentTypes>(parser).m_defaults.emplace(extension, readContentType(attributes)).second)
+            throwError(errDuplicateKey, extension);
         return 0;
     };
     const auto startOverride = [](DizXMLParser& parser, DizName name, DizName ns, const DizXMLAttributes& list) {
         CAttributeReader attributes(name, ns, list);
         const CEDLString key = xpsPartKey(attributes.requiredText(xpsNames().PartName));
-        addContentType(readerOf<CXPSContentTypes>(parser).m_overrides, key, attributes);
+        auto& self = readerOf<CXPSContentTypes>(parser);
+        const CEDLString& type = *self.m_types.insert(readContentType(attributes)).first;
+        if (!self.m_overrides.emplace(std::hash<CEDLString>()(key), &type).second)
+            throwError(errDuplicateKey, key);
         return 0;
     };
     const XPSNames& names = xpsNames();
@@ -204,8 +208,8 @@ const CNameSpaceTbl& CXPSContentTypes::elements() {
 
 CEDLString CXPSContentTypes::findContentType(std::string_view partName) const {
     const CEDLString key = xpsPartKey(partName);
-    if (const auto own = m_overrides.find(key); own != m_overrides.end())
-        return own->second;
+    if (const auto own = m_overrides.find(std::hash<CEDLString>()(key)); own != m_overrides.end())
+        return *own->second;
     const size_t dot = key.rfind('.');
     const auto byExtension = dot == key.npos ? m_defaults.end() : m_defaults.find(key.substr(dot + 1));
     return byExtension == m_defaults.end() ? CEDLString() : byExtension->second;

@@ -6,6 +6,8 @@
 #include "controller/ircobject.h"
 
 #include <memory>
+#include <unordered_map>
+#include <unordered_set>
 
 namespace DIZ {
 
@@ -49,8 +51,6 @@ class CXPSPackageParser {
 public:
     void parsePiece(const shared_ptr<IInputStream>& stream, bool last);
     bool isComplete() const { return m_complete; }
-    // The rest of the part is lost. What has been read counts as all.
-    void endEarly() { m_complete = true; }
     // Returns how many pieces have been parsed, which is the number of the next one.
     uint32_t getPieceCount() const { return m_pieceCount; }
 
@@ -81,7 +81,10 @@ public:
 
 private:
     static const CNameSpaceTbl& elements();
-    std::unordered_map<CEDLString, CEDLString> m_defaults, m_overrides;
+    std::unordered_map<CEDLString, CEDLString> m_defaults; // by extension
+    // Mailings state the types of millions of parts. So a part stands here by the hash of its key, of 64 bits.
+    std::unordered_map<uint64_t, const CEDLString*> m_overrides;
+    std::unordered_set<CEDLString> m_types; // The overrides point to these.
 };
 
 class CXPSParsedRels : public CXPSPackageParser {
@@ -112,12 +115,8 @@ public:
     CXPSParsedReferences(const CEDLString& partName, Kind kind, bool openXps);
     // False for a part that is something else, or of the other flavour. Then it has no references.
     bool isList() const { return m_isList; }
-    // Returns the references whose elements have ended so far.
-    const std::vector<CReference>& getReferences() const { return m_references; }
-    // Adds what a lost part, or the lost end of one, would have named.
-    void add(const std::vector<CReference>& references) {
-        m_references.insert(m_references.end(), references.begin(), references.end());
-    }
+    // Returns the references whose elements have ended since the last call.
+    std::vector<CReference> takeReferences() { return std::exchange(m_references, {}); }
 
 private:
     static CNameSpaceTbl makeElements(Kind kind, bool openXps);

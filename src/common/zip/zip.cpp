@@ -7,6 +7,8 @@
 #include "controller/hostservices.h"
 #include "controller/streams/sourcestream.h"
 
+#include <unordered_set>
+
 namespace DIZ {
 
 namespace {
@@ -30,16 +32,27 @@ public:
     uint64_t length() const { return m_length; }
     bool holds(uint64_t offset, uint64_t count) const { return offset <= m_length && count <= m_length - offset; }
     CEDLString read(uint64_t offset, int32_t count) {
-        CEDLString bytes(size_t(count), '\0');
-        if (!holds(offset, uint64_t(count)) || !m_stream->seek(int64_t(offset)) ||
-            !m_stream->completeRead(bytes.data(), count))
+        if (!holds(offset, uint64_t(count)))
             throwError(errInvalidZip);
-        return bytes;
+        if (offset < m_start || offset + uint64_t(count) > m_start + m_window.size()) {
+            // Most records are small and follow each other.
+            constexpr uint64_t windowSize = 4096;
+            m_window.resize(std::min(std::max(windowSize, uint64_t(count)), m_length - offset));
+            m_start = offset;
+            if (!m_stream->seek(int64_t(offset)) ||
+                !m_stream->completeRead(m_window.data(), int32_t(m_window.size()))) {
+                m_window.clear();
+                throwError(errInvalidZip);
+            }
+        }
+        return m_window.substr(offset - m_start, size_t(count));
     }
 
 private:
     shared_ptr<IRAInputStream> m_stream;
     uint64_t m_length = 0;
+    CEDLString m_window; // the bytes from m_start on
+    uint64_t m_start = 0;
 };
 
 struct DirectoryPlace {
@@ -112,6 +125,12 @@ DirectoryPlace findDirectory(ArchiveFile& file) {
 bool endsDirectory(std::string_view signature, bool expectsMore) {
     const bool isEndRecord = signature == "PK\5\6" || signature == "PK\6\6";
     return isEndRecord || (!expectsMore && signature != "PK\1\2");
+}
+
+// The pieces of a part have the same hash as the part itself.
+uint64_t hashOfPart(std::string_view key) {
+    const std::optional<ZipPiece> piece = parseZipPiece(key);
+    return std::hash<std::string_view>()(piece ? piece->partKey : key);
 }
 
 // Reads the central header at the offset and moves past it. Gives nothing for a folder or a volume label.
@@ -277,9 +296,14 @@ void CZip::readDirectory(const shared_ptr<IRAInputStream>& source) {
     // Some writers let the short count wrap around or state a wrong one, so the records themselves tell the end.
     uint64_t offset = place.offset;
     for (uint64_t count = 0; !endsDirectory(file.read(offset, 4), count < place.entryCount); ++count) {
-        if (std::optional<ZipEntryInfo> info = readCentralHeader(file, offset))
+        const uint64_t header = offset;
+        std::optional<ZipEntryInfo> info = readCentralHeader(file, offset);
+        if (info && m_output)
             addSourceEntry(std::move(*info));
+        else if (info)
+            m_headers.push_back({hashOfPart(zipKey(info->name)), header});
     }
+    std::ranges::sort(m_headers);
 }
 
 void CZip::searchEntries(const shared_ptr<IRAInputStream>& source) {
@@ -297,15 +321,16 @@ void CZip::searchEntries(const shared_ptr<IRAInputStream>& source) {
         refuseArchive();
 }
 
-void CZip::addSourceEntry(ZipEntryInfo info) {
-    const auto [slot, isNew] = m_index.try_emplace(zipKey(info.name));
-    if (!isNew) {
-        dizDebugMessage("DIZ::CZip::readDirectory", "zip reader: part already processed");
-        return;
-    }
+CZip::Entry CZip::makeSourceEntry(ZipEntryInfo info) {
     if (info.name.starts_with('/'))
         info.name.erase(0, 1);
-    slot->second = m_entries.insert(m_entries.end(), Entry{std::move(info), nullptr, true, true});
+    return {std::move(info), nullptr, true, true};
+}
+
+void CZip::addSourceEntry(ZipEntryInfo info) {
+    const auto [slot, isNew] = m_index.try_emplace(zipKey(info.name));
+    if (isNew)
+        slot->second = m_entries.insert(m_entries.end(), makeSourceEntry(std::move(info)));
 }
 
 void CZip::checkOpen() const {
@@ -313,47 +338,67 @@ void CZip::checkOpen() const {
         throwError(errUndefined);
 }
 
-const CZip::Entry& CZip::findEntry(const CEDLString& name) const {
+std::map<CEDLString, CZip::Entry> CZip::findEntries(const CEDLString& key) const {
     checkOpen();
-    const auto found = m_index.find(zipKey(name));
-    if (found == m_index.end())
-        throwError(errZipEntryNotFound, name);
-    return *found->second;
+    if (const auto whole = m_index.find(key); whole != m_index.end())
+        return {{key, *whole->second}};
+    std::map<CEDLString, Entry> pieces;
+    const CEDLString prefix = key + "/[";
+    for (auto at = m_index.lower_bound(prefix); at != m_index.end() && at->first.starts_with(prefix); ++at)
+        pieces.emplace(at->first, *at->second);
+
+    const auto headers = std::ranges::equal_range(m_headers, hashOfPart(key), {}, &HeaderPlace::partHash);
+    if (headers.empty())
+        return pieces;
+    ArchiveFile file(m_source, m_factory);
+    for (auto [hash, offset] : headers) {
+        std::optional<ZipEntryInfo> info = readCentralHeader(file, offset);
+        const CEDLString entryKey = info ? zipKey(info->name) : "";
+        if (entryKey == key)
+            return {{key, makeSourceEntry(std::move(*info))}};
+        if (entryKey.starts_with(prefix)) // Other names may have the same hash.
+            pieces.emplace(entryKey, makeSourceEntry(std::move(*info)));
+    }
+    return pieces;
 }
 
-std::vector<const CZip::Entry*> CZip::findPart(const CEDLString& name) const {
-    checkOpen();
+CZip::Entry CZip::findEntry(const CEDLString& name) const {
     const CEDLString key = zipKey(name);
-    if (const auto whole = m_index.find(key); whole != m_index.end())
-        return {&*whole->second};
+    auto found = findEntries(key).extract(key);
+    if (!found)
+        throwError(errZipEntryNotFound, name);
+    return std::move(found.mapped());
+}
 
-    const CEDLString prefix = key + "/[";
+std::vector<CZip::Entry> CZip::findPart(const CEDLString& name) const {
+    const CEDLString partKey = zipKey(name);
+    const std::map<CEDLString, Entry> found = findEntries(partKey);
+    if (const auto whole = found.find(partKey); whole != found.end())
+        return {whole->second};
+
     std::vector<const Entry*> pieces;
     size_t lastPieces = 0, declaredCount = 0;
-    for (auto at = m_index.lower_bound(prefix); at != m_index.end() && at->first.starts_with(prefix); ++at) {
-        const std::optional<ZipPiece> piece = parseZipPiece(at->first);
-        if (!piece || piece->partKey != key || piece->number >= m_index.size())
+    for (const auto& [key, entry] : found) {
+        const std::optional<ZipPiece> piece = parseZipPiece(key);
+        if (!piece || piece->partKey != partKey || piece->number >= found.size())
             continue;
         pieces.resize(std::max<size_t>(pieces.size(), piece->number + 1));
-        pieces[piece->number] = &*at->second;
+        pieces[piece->number] = &entry;
         if (piece->last) {
             ++lastPieces;
             declaredCount = piece->number + 1;
         }
     }
-    if (pieces.empty() || (lastPieces == 1 && declaredCount == pieces.size() && !std::ranges::count(pieces, nullptr)))
-        return pieces;
-    dizDebugMessage("DIZ::CZip::findPart", ("zip reader: missing pieces in " + key + " part!").c_str());
-    // Writers that stream many parts at once end most of them where a file that was cut off doesn't reach.
-    pieces.erase(m_repaired ? std::ranges::find(pieces, nullptr) : pieces.begin(), pieces.end());
-    return pieces;
-}
-
-std::vector<const CZip::Entry*> CZip::findPartOrThrow(const CEDLString& name) const {
-    std::vector<const Entry*> pieces = findPart(name);
-    if (pieces.empty())
-        throwError(errZipEntryNotFound, name);
-    return pieces;
+    const bool isWhole = lastPieces == 1 && declaredCount == pieces.size() && !std::ranges::count(pieces, nullptr);
+    if (!pieces.empty() && !isWhole) {
+        dizDebugMessage("DIZ::CZip::findPart", ("zip reader: missing pieces in " + partKey + " part!").c_str());
+        // Writers that stream many parts at once end most of them where a file that was cut off doesn't reach.
+        pieces.erase(m_repaired ? std::ranges::find(pieces, nullptr) : pieces.begin(), pieces.end());
+    }
+    std::vector<Entry> entries;
+    for (const Entry* piece : pieces)
+        entries.push_back(*piece);
+    return entries;
 }
 
 shared_ptr<IInputStream> CZip::getStoredBytes(const Entry& entry) const {
@@ -375,13 +420,13 @@ shared_ptr<IInputStream> CZip::getStoredBytes(const Entry& entry) const {
 }
 
 shared_ptr<IInputStream> CZip::getEntryStream(const CEDLString& name) {
-    const Entry& entry = findEntry(name);
+    const Entry entry = findEntry(name);
     return createZipMember(m_factory, getStoredBytes(entry), entry, m_notification, m_notificationContext);
 }
 
 shared_ptr<IInputStream> CZip::getRawEntryStream(const CEDLString& name, bool& compressed, int64_t& storedSize,
                                                  int64_t& uncompressedSize, uint32_t& crc) {
-    const Entry& entry = findEntry(name);
+    const Entry entry = findEntry(name);
     shared_ptr<IInputStream> bytes = getStoredBytes(entry);
     compressed = entry.method == zipDeflated;
     storedSize = int64_t(entry.storedSize);
@@ -390,31 +435,26 @@ shared_ptr<IInputStream> CZip::getRawEntryStream(const CEDLString& name, bool& c
     return bytes;
 }
 
-shared_ptr<IInputStream> CZip::getPartStream(const CEDLString& name) {
-    const std::vector<const Entry*> pieces = findPartOrThrow(name);
-    if (pieces.size() == 1)
-        return createZipMember(m_factory, getStoredBytes(*pieces[0]), *pieces[0], m_notification,
-                               m_notificationContext);
+std::optional<ZipPart> CZip::openPart(const CEDLString& name) {
+    const std::vector<Entry> pieces = findPart(name);
+    if (pieces.empty())
+        return std::nullopt;
+    ZipPart part;
+    for (const Entry& piece : pieces) {
+        part.size += piece.size;
+        part.storedSize += piece.storedSize;
+    }
+    if (pieces.size() == 1) {
+        part.stream =
+            createZipMember(m_factory, getStoredBytes(pieces[0]), pieces[0], m_notification, m_notificationContext);
+        return part;
+    }
     CEDLVector<shared_ptr<IInputStream>> streams;
-    for (const Entry* piece : pieces)
-        streams.push_back(createZipMember(m_factory, getStoredBytes(*piece), *piece));
-    shared_ptr<IInputStream> joined = IInputStream::createComposite(m_factory, streams);
-    dynamicCast<CCompositeStream>(joined)->setReadNotification(m_notification, m_notificationContext);
-    return joined;
-}
-
-uint64_t CZip::getPartSize(const CEDLString& name) {
-    uint64_t size = 0;
-    for (const Entry* piece : findPartOrThrow(name))
-        size += piece->size;
-    return size;
-}
-
-uint64_t CZip::getStoredPartSize(const CEDLString& name) {
-    uint64_t size = 0;
-    for (const Entry* piece : findPartOrThrow(name))
-        size += piece->storedSize;
-    return size;
+    for (const Entry& piece : pieces)
+        streams.push_back(createZipMember(m_factory, getStoredBytes(piece), piece));
+    part.stream = IInputStream::createComposite(m_factory, streams);
+    dynamicCast<CCompositeStream>(part.stream)->setReadNotification(m_notification, m_notificationContext);
+    return part;
 }
 
 bool CZip::partExists(const CEDLString& name, uint32_t& pieceCount) {
@@ -424,8 +464,8 @@ bool CZip::partExists(const CEDLString& name, uint32_t& pieceCount) {
 
 CEDLVector<CEDLString> CZip::getPartEntryNames(const CEDLString& name) {
     CEDLVector<CEDLString> names;
-    for (const Entry* piece : findPart(name))
-        names.push_back(piece->name);
+    for (const Entry& piece : findPart(name))
+        names.push_back(piece.name);
     return names;
 }
 
@@ -433,12 +473,32 @@ CEDLVector<CEDLString> CZip::getEntryNames() {
     CEDLVector<CEDLString> names;
     for (const Entry& entry : m_entries)
         names.push_back(entry.name);
+    if (m_headers.empty())
+        return names;
+    std::vector<uint64_t> offsets;
+    for (const HeaderPlace& header : m_headers)
+        offsets.push_back(header.offset);
+    std::ranges::sort(offsets);
+    ArchiveFile file(m_source, m_factory);
+    std::unordered_set<CEDLString> keys; // Of entries with the same name the first one counts.
+    for (uint64_t offset : offsets) {
+        std::optional<ZipEntryInfo> info = readCentralHeader(file, offset);
+        if (info && keys.insert(zipKey(info->name)).second)
+            names.push_back(makeSourceEntry(std::move(*info)).name);
+    }
     return names;
 }
 
 void CZip::setReadNotification(ReadNotification notification, void* context) {
     m_notification = notification;
     m_notificationContext = context;
+}
+
+shared_ptr<IInputStream> IZip::getPartStream(const CEDLString& name) {
+    const std::optional<ZipPart> part = openPart(name);
+    if (!part)
+        throwError(errZipEntryNotFound, name);
+    return part->stream;
 }
 
 shared_ptr<IZip> IZip::open(const shared_ptr<ISession>& session, const shared_ptr<IRAInputStream>& source,

@@ -5,6 +5,7 @@
 #include "controller/streams/streamclasses.h"
 
 #include <exception>
+#include <optional>
 
 namespace DIZ {
 
@@ -13,6 +14,12 @@ class ISession;
 // This is reported where an archive's end is missing, with its directory.
 inline constexpr CLossKind lossZipCutOff{"The file is damaged; it was repaired, but parts of it may be missing",
                                          nullptr};
+
+struct ZipPart {
+    shared_ptr<IInputStream> stream;
+    uint64_t size = 0;       // The directory declares this size.
+    uint64_t storedSize = 0; // The part takes so many bytes in the archive.
+};
 
 // Names are UTF-8 and match without regard to ASCII case or a leading "/". A part is one entry, or the entries
 // "name/[0].piece" to "name/[n].last.piece". One thread at a time may call an archive; the streams that it hands out
@@ -41,13 +48,10 @@ public:
     // Returns the bytes as they are stored, so that addRawEntry can copy them without compressing them again.
     virtual shared_ptr<IInputStream> getRawEntryStream(const CEDLString& name, bool& compressed, int64_t& storedSize,
                                                        int64_t& uncompressedSize, uint32_t& crc) = 0;
-    virtual shared_ptr<IInputStream> getPartStream(const CEDLString& name) = 0;
-    // Returns the uncompressed size that the directory declares.
-    virtual uint64_t getPartSize(const CEDLString& name) = 0;
-    // Returns how many bytes it takes in the archive.
-    virtual uint64_t getStoredPartSize(const CEDLString& name) = 0;
 
-    // A part that lacks one of its pieces doesn't exist.
+    // A part that lacks one of its pieces doesn't exist. Then this returns nothing.
+    virtual std::optional<ZipPart> openPart(const CEDLString& name) = 0;
+    shared_ptr<IInputStream> getPartStream(const CEDLString& name);
     virtual bool partExists(const CEDLString& name, uint32_t& pieceCount) = 0;
     bool partExists(const CEDLString& name) {
         uint32_t pieceCount = 0;

@@ -146,6 +146,15 @@ TEST_F(ZipTest, piecesMakeAPartOnlyWhenNoneIsMissing) {
     }
 }
 
+TEST_F(ZipTest, ofEntriesWithTheSameNameTheFirstCounts) {
+    CEDLString bytes = pack({{"a", "first"}, {"b", "second"}, {"c/[0].piece", "0"}, {"c/[1].last.piece", "1"}});
+    bytes[bytes.rfind("b")] = 'A'; // the name in the directory
+    const auto zip = open(bytes);
+    EXPECT_EQ(contentOf(zip->getPartStream("a")), "first");
+    EXPECT_EQ(contentOf(zip->getEntryStream("C/[1].last.piece")), "1");
+    EXPECT_EQ(zip->getEntryNames(), (CEDLVector<CEDLString>{"a", "c/[0].piece", "c/[1].last.piece"}));
+}
+
 TEST_F(ZipTest, anArchiveIsContinuedAndCopiedFrom) {
     CEDLString bytes;
     const auto output = pipeTo(bytes);
@@ -252,7 +261,7 @@ TEST_F(ZipTest, entriesAreFoundWithoutTheDirectory) {
                 const auto zip = IZip::openOrRepair(session, memory(damaged));
                 for (const auto& [name, content] : members) {
                     EXPECT_EQ(contentOf(zip->getEntryStream(name)), content) << name << compress;
-                    EXPECT_EQ(zip->getPartSize(name), content.size()) << name << compress;
+                    EXPECT_EQ(zip->openPart(name).value().size, content.size()) << name << compress;
                 }
             }
             const auto cut = IZip::openOrRepair(session, memory(lacking.substr(0, lacking.size() - 100)));

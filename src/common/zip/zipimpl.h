@@ -21,9 +21,7 @@ public:
     shared_ptr<IInputStream> getEntryStream(const CEDLString& name) override;
     shared_ptr<IInputStream> getRawEntryStream(const CEDLString& name, bool& compressed, int64_t& storedSize,
                                                int64_t& uncompressedSize, uint32_t& crc) override;
-    shared_ptr<IInputStream> getPartStream(const CEDLString& name) override;
-    uint64_t getPartSize(const CEDLString& name) override;
-    uint64_t getStoredPartSize(const CEDLString& name) override;
+    std::optional<ZipPart> openPart(const CEDLString& name) override;
     bool partExists(const CEDLString& name, uint32_t& pieceCount) override;
     CEDLVector<CEDLString> getPartEntryNames(const CEDLString& name) override;
     CEDLVector<CEDLString> getEntryNames() override;
@@ -50,12 +48,21 @@ private:
     };
     using Entries = std::list<Entry>;
 
+    // The place of a header in the directory.
+    struct HeaderPlace {
+        uint64_t partHash; // see hashOfPart
+        uint64_t offset;
+        auto operator<=>(const HeaderPlace&) const = default;
+    };
+
+    static Entry makeSourceEntry(ZipEntryInfo info);
     void addSourceEntry(ZipEntryInfo info);
     void checkOpen() const;
     void checkWritable() const;
-    const Entry& findEntry(const CEDLString& name) const;
-    std::vector<const Entry*> findPart(const CEDLString& name) const; // An absent part has no entries.
-    std::vector<const Entry*> findPartOrThrow(const CEDLString& name) const;
+    Entry findEntry(const CEDLString& name) const;
+    // Returns the entry with that key, or else those that are named like pieces of such a part.
+    std::map<CEDLString, Entry> findEntries(const CEDLString& key) const;
+    std::vector<Entry> findPart(const CEDLString& name) const; // An absent part has no entries.
     shared_ptr<IInputStream> getStoredBytes(const Entry& entry) const;
 
     void erase(const CEDLString& key);
@@ -70,6 +77,10 @@ private:
     shared_ptr<IOutputStream> m_output;  // It is null for a read-only archive.
     ReadNotification m_notification = nullptr;
     void* m_notificationContext = nullptr;
+
+    // An archive that is only read can have millions of entries. So nothing is kept of them but where their headers
+    // are, ordered by the parts' hashes. The members below then stay empty, unless the directory was lost.
+    std::vector<HeaderPlace> m_headers;
 
     // The entries stand in the order of the directory.
     Entries m_entries;

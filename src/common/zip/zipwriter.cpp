@@ -244,8 +244,11 @@ void CZip::removeEntry(const CEDLString& name) {
 
 void CZip::removePart(const CEDLString& name) {
     checkWritable();
-    for (const Entry* piece : findPartOrThrow(name))
-        erase(zipKey("/" + piece->name));
+    const std::vector<Entry> pieces = findPart(name);
+    if (pieces.empty())
+        throwError(errZipEntryNotFound, name);
+    for (const Entry& piece : pieces)
+        erase(zipKey("/" + piece.name));
 }
 
 void CZip::replacePart(const CEDLString& name, const shared_ptr<IInputStream>& stream, bool copyFirst, bool compress) {

@@ -157,7 +157,9 @@ CPageModeSource::CDocumentDetails* CPageModeSource::findDocumentLocked(uint32_t 
             return nullptr;
         const auto fixedDocument = required(dynamicCast<IDOMFixedDocument>(answer->result));
         const auto serial = int64_t(dizNewUniqueID());
-        m_documents.push_back({fixedDocument, makeDocumentMetadata(*fixedDocument, serial), {}, serial});
+        const bool bringsObjects = bool(findStorage(*fixedDocument));
+        m_documents.push_back(
+            {fixedDocument, bringsObjects ? makeDocumentMetadata(*fixedDocument, serial) : nullptr, {}, serial});
     }
     return &m_documents[document];
 }
@@ -330,7 +332,8 @@ void CPageModeSource::unpackPageObjects(const CDocumentDetails& document, uint32
 
 shared_ptr<CDocumentLevelMetadata> CPageModeSource::getDocumentLevelMetadata(uint32_t document) {
     CEDLLock lock(m_lock);
-    return getDocumentLocked(document).metadata;
+    const CDocumentDetails& details = getDocumentLocked(document);
+    return details.metadata ? details.metadata : makeDocumentMetadata(*details.fixedDocument, details.serial);
 }
 
 shared_ptr<ISession> CPageModeSource::getSession() { return m_session; }

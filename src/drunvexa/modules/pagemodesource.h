@@ -62,8 +62,8 @@ private:
     };
     struct CDocumentDetails {
         shared_ptr<DIZ::IDOMFixedDocument> fixedDocument;
-        shared_ptr<CDocumentLevelMetadata> metadata;
-        std::map<uint32_t, CPageDetails> pages; // It holds the pages that somebody has asked for.
+        shared_ptr<CDocumentLevelMetadata> metadata; // Without PDF objects it is null, and made for who asks.
+        std::map<uint32_t, CPageDetails> pages;      // It holds the pages that somebody has asked for.
         int64_t serial = 0;
         uint32_t pageCount = 0; // It is set when the source becomes complete.
     };

@@ -106,10 +106,10 @@ shared_ptr<IInputStream> CPackage::openItem(const DataItem& item) {
         const std::string bytes = item.form == DataItem::Form::base64 ? base64Decode(item.value) : item.value;
         return bytes.empty() ? nullptr : openBytes(bytes);
     }
-    const std::string name = findEntry(item.value);
-    if (m_zip->getPartSize(name) == 0)
+    const std::optional<ZipPart> part = m_zip->openPart(findEntry(item.value));
+    if (!part || part->size == 0)
         throwError(errUndefined);
-    return m_zip->getPartStream(name);
+    return part->stream;
 }
 
 shared_ptr<IInputStream> CPackage::join(const CEDLVector<shared_ptr<IInputStream>>& streams) {

@@ -220,7 +220,9 @@ private:
         const SourceRecord& source = placement.object->source;
         const auto place = [&](std::span<const DataItem> items, int32_t index) {
             // A few lines of XML can place a large reusable object any number of times.
-            if (!m_budget.spend(platform::work_budget::per_kept_mark))
+            constexpr uint64_t price =
+                platform::work_budget::per_kept_mark + sizeof(MarkPlacement) * platform::work_budget::per_kept_byte;
+            if (!m_budget.spend(price))
                 throwError(errTooMuchWork, "a page places its objects too often");
             placement.content = makePiece(makeFile(source, items), index, placement.occurrenceView);
             m_plan.placements.push_back(placement);

@@ -8,6 +8,7 @@
 #include "controller/edllock.h"
 #include "controller/values/edlcache.h"
 
+#include <deque>
 #include <span>
 
 namespace DrunVexa::ppml {
@@ -41,7 +42,7 @@ struct MarkPlacement {
 struct PagePlan {
     std::shared_ptr<const Page> page;
     Size size;
-    std::vector<MarkPlacement> placements;
+    std::deque<MarkPlacement> placements; // A hostile page has millions, and a vector would copy them as it grows.
     std::vector<std::string_view> unknownOccurrences;
     const char* failure = nullptr; // If it isn't null, it tells why the page can't be built.
 };

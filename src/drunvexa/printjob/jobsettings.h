@@ -48,6 +48,7 @@ struct CPrintJobSettings {
     int32_t resolution = 600;
     bool flattenRops = true;
     bool singleJob = false;
+    uint32_t lastPage = UINT32_MAX;
     IMediaSizeResolver* mediaSizeResolver = nullptr;
     shared_ptr<CPjlParser> pjlParser;
 };
@@ -95,6 +96,7 @@ public:
             DIZ::throwError(DIZ::errUndefined);
         m_settings.pjlParser = own->copyState();
     }
+    void setLastPage(uint32_t page) override { m_settings.lastPage = page; }
     void setSingleJob(bool singleJob) override { m_settings.singleJob = singleJob; }
     void setMediaSizeResolver(IMediaSizeResolver* resolver) override { m_settings.mediaSizeResolver = resolver; }
 

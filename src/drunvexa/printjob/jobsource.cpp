@@ -21,7 +21,7 @@ CPrintJobSource::CPrintJobSource(const shared_ptr<CDrunVexa>& root, const shared
                                  const shared_ptr<IInputStream>& stream, const CPrintJobSettings& settings)
     : m_root(root), m_monitor(monitor), m_settings(settings),
       m_data(settings.singleJob ? CJobData::borrow(root, stream) : CJobData::open(root, stream)), m_reader(m_data),
-      m_stream(stream), m_serial(dizNewUniqueID()) {
+      m_stream(stream), m_serial(dizNewUniqueID()), m_pagesLeft(settings.lastPage) {
     m_settings.pjlParser = settings.pjlParser->copyState();
     m_settings.pjlParser->keepSettings();
     IDOMDocumentSequence::Data data;
@@ -112,10 +112,16 @@ void CPrintJobSource::findNextDocumentLocked() {
 
 bool CPrintJobSource::documentHasPageLocked(CDocumentRecord& document, uint32_t page) {
     while (page >= document.pageCount && !document.isComplete) {
+        if (m_pagesLeft == 0) {
+            document.isComplete = true;
+            endSearchLocked();
+            break;
+        }
         document.error = attempt([&document] { document.isComplete = !document.job->pageExists(document.pageCount); });
         document.isComplete = document.isComplete || document.error;
         if (!document.isComplete) {
             ++document.pageCount;
+            --m_pagesLeft;
             continue;
         }
         if (const std::optional<int64_t> end = document.job->getEndPosition())

@@ -55,6 +55,7 @@ protected:
     // is called with the lock held.
     virtual shared_ptr<IJobDocument> findNextDocument() = 0;
     bool hasDocuments() const { return !m_documents.empty(); }
+    uint32_t countPagesLeft() const { return m_pagesLeft; }
     // Keeps the error that `read` throws for throwInputError. Returns it, or null.
     std::exception_ptr attempt(const std::function<void()>& read);
     // Returns the position of the next header of a job, or the data's end. Binary data may hold the bytes of a
@@ -92,6 +93,7 @@ private:
     shared_ptr<DIZ::IDOMCatalog> m_catalog;
     shared_ptr<DIZ::IDOMDocumentSequence> m_documentSequence;
     std::vector<CDocumentRecord> m_documents; // All but the last are complete.
+    uint32_t m_pagesLeft;                     // Nobody asks for more than these.
     int64_t m_nextHeader = -1;                // It is looked for again when the reader has passed it.
     shared_ptr<IJobDocument> m_lastFetched;   // This document's page was fetched last.
     bool m_complete = false;

@@ -24,6 +24,7 @@ namespace {
 struct CPRNSettings {
     bool discardFetchedPages = false;
     bool onlyDraws = false;
+    uint32_t lastPage = UINT32_MAX;
     bool skipPrescribe = false;
     std::optional<bool> forcedTBCP; // unset: a PostScript job's first bytes tell
 };
@@ -122,7 +123,7 @@ class CPRNSource : public CPrintJobSource {
 public:
     CPRNSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
                const shared_ptr<IInputStream>& stream, const CPRNSettings& settings)
-        : CPrintJobSource(root, monitor, stream, makeDefaultJobSettings(root)), m_prn(settings) {
+        : CPrintJobSource(root, monitor, stream, makeJobSettings(root, settings)), m_prn(settings) {
         if (const std::optional<eFormat> format = recognisePlainFile(m_data))
             openPlainFile(*format);
     }
@@ -130,6 +131,12 @@ public:
     eFormat getFormat() override { return eFormatPRN; }
 
 private:
+    static CPrintJobSettings makeJobSettings(const shared_ptr<CDrunVexa>& root, const CPRNSettings& prn) {
+        CPrintJobSettings settings = makeDefaultJobSettings(root);
+        settings.lastPage = prn.lastPage;
+        return settings;
+    }
+
     shared_ptr<IJobDocument> findNextDocument() override {
         while (!m_job || !m_job->documentExists(m_takenFromJob)) {
             finishJob();
@@ -216,6 +223,7 @@ private:
         const shared_ptr<IInput> input = IInput::create(m_root, format, monitor);
         input->setMode(m_prn.discardFetchedPages);
         input->setOnlyDraws(m_prn.onlyDraws);
+        input->setLastPage(countPagesLeft());
         return input;
     }
 
@@ -247,6 +255,7 @@ public:
     }
     void setMode(bool discardFetchedPages) override { m_settings.discardFetchedPages = discardFetchedPages; }
     void setOnlyDraws(bool onlyDraws) override { m_settings.onlyDraws = onlyDraws; }
+    void setLastPage(uint32_t page) override { m_settings.lastPage = page; }
     void setPCL5Option(bool skipPrescribe) override { m_settings.skipPrescribe = skipPrescribe; }
 
 private:

@@ -59,6 +59,18 @@ TEST_F(PrnInput, jobsOfAllLanguagesComeInOrder) {
     }
 }
 
+TEST_F(PrnInput, nothingIsReadBehindTheLastPageThatIsWanted) {
+    const std::string endless = "%!PS\n{0 0 1 setrgbcolor clippath fill showpage} loop";
+    const std::string file = pjlJob("", "PCL", redPCL5 + redPCL5) + pjlJob("", "PCLXL", greenXL) +
+                             pjlJob("", "POSTSCRIPT", endless) + pjlJob("", "ZJS", "x");
+    for (const auto& [lastPage, colours] : {std::pair{1, "r"}, {2, "rr"}, {3, "rr|g"}, {6, "rr|g|bbb"}}) {
+        getInput<IInput>()->setLastPage(uint32_t(lastPage));
+        const shared_ptr<IDocumentAssembly> assembly = open(file);
+        EXPECT_EQ(coloursOf(assembly), colours);
+        EXPECT_NO_THROW(assembly->throwInputError()) << lastPage;
+    }
+}
+
 TEST_F(PrnInput, filesWithoutAHeaderAreKnownByTheirFirstBytes) {
     EXPECT_EQ(coloursOf(open(redPCL5)), "r");
     EXPECT_EQ(coloursOf(open(greenXL)), "g");

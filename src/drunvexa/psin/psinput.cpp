@@ -88,6 +88,7 @@ public:
 
 private:
     void setOnlyDraws(bool onlyDraws) override { m_onlyDraws = onlyDraws; }
+    void setLastPage(uint32_t page) override { m_lastPage = page; }
 
     // Returns a reader of its own, or null for a job that can be read only once.
     shared_ptr<IRAInputStream> openAgain(const shared_ptr<IInputStream>& stream) const {
@@ -97,8 +98,8 @@ private:
         return file && file->tryOpen() ? file : nullptr;
     }
 
-    static void tellOfMissingPages(IRAInputStream& job, IDocument& document) {
-        const uint32_t announced = countAnnouncedPages(job);
+    void tellOfMissingPages(IRAInputStream& job, IDocument& document) const {
+        const uint32_t announced = std::min(countAnnouncedPages(job), m_lastPage);
         if (announced > 0 && !document.pageExists(announced - 1))
             reportLoss(lossOfLastPages);
     }
@@ -124,6 +125,7 @@ private:
         distiller->setPrologue(m_prolog);
         distiller->setEpilogue(m_epilog);
         distiller->setStopAtUEL(m_stopsAtUEL);
+        distiller->setPageFilterHigh(m_lastPage);
         return distiller;
     }
 
@@ -131,6 +133,7 @@ private:
     const shared_ptr<IProgressMonitor> m_monitor;
     const bool m_isEPS;
     bool m_stopsAtUEL = false, m_onlyDraws = false;
+    uint32_t m_lastPage = UINT32_MAX;
     shared_ptr<IInputStream> m_prolog, m_epilog;
 };
 

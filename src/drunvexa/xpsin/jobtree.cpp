@@ -40,6 +40,13 @@ void sortByNumbers(std::vector<CXPSParsedReferences::CReference>& parts) {
     });
 }
 
+void append(std::vector<CXPSParsedReferences::CReference>& list, std::vector<CXPSParsedReferences::CReference> more) {
+    if (list.empty())
+        list = std::move(more);
+    else
+        std::ranges::move(more, std::back_inserter(list));
+}
+
 // Returns the first characters of a part's markup. Of UTF-16, which Windows writes, the zeros are left out.
 CEDLString readStart(IXPSDocProvider& provider, const CEDLString& name) {
     CEDLString bytes(1024, '\0');
@@ -134,7 +141,8 @@ const XPSRelatedParts& CXPSJobTree::getPackage() {
         }
         if (package.startPart.empty())
             throwError(errMissingPart, "FixedDocumentSequence");
-        m_sequence.emplace(package.startPart, CXPSParsedReferences::documents, m_openXps);
+        m_sequence.reader =
+            std::make_unique<CXPSParsedReferences>(package.startPart, CXPSParsedReferences::documents, m_openXps);
         m_package = std::move(package);
     }
     return *m_package;
@@ -145,10 +153,10 @@ bool CXPSJobTree::isOpenXps() {
     return m_openXps;
 }
 
-void CXPSJobTree::strikeListed(const CXPSParsedReferences& list, size_t first) {
-    for (size_t i = first; m_unlisted && i < list.getReferences().size(); ++i)
+void CXPSJobTree::strikeListed(const List& list, size_t first) {
+    for (size_t i = first; m_unlisted && i < list.references.size(); ++i)
         for (auto& [type, parts] : *m_unlisted)
-            parts.erase(xpsPartKey(list.getReferences()[i].name));
+            parts.erase(xpsPartKey(list.references[i].name));
 }
 
 std::vector<CXPSJobTree::Page> CXPSJobTree::takeUnlisted(eXPSPartType type, const CEDLString& folder) {
@@ -158,7 +166,7 @@ std::vector<CXPSJobTree::Page> CXPSJobTree::takeUnlisted(eXPSPartType type, cons
             if (const eXPSPartType kind = m_provider.getPartType(name);
                 kind == ePartFixedDocument || kind == ePartFixedPage)
                 (*m_unlisted)[kind].emplace(xpsPartKey(name), name);
-        strikeListed(*m_sequence, 0);
+        strikeListed(m_sequence, 0);
         for (const Document& document : m_documents)
             strikeListed(document.pages, 0);
     }
@@ -171,10 +179,18 @@ std::vector<CXPSJobTree::Page> CXPSJobTree::takeUnlisted(eXPSPartType type, cons
     return taken;
 }
 
-bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, CXPSParsedReferences& reader) {
-    if (reader.isComplete())
+bool CXPSJobTree::readMoreDocuments() { return readMore(m_package->startPart, ePartFixedDocumentSequence, m_sequence); }
+
+bool CXPSJobTree::readMorePages(uint32_t document) {
+    const CEDLString name = m_sequence.references[document].name; // The sequence may grow meanwhile.
+    return readMore(name, ePartFixedDocument, m_documents[document].pages);
+}
+
+bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, List& list) {
+    if (!list.reader || list.reader->isComplete())
         return false;
-    const size_t knownCount = reader.getReferences().size();
+    CXPSParsedReferences& reader = *list.reader;
+    const size_t knownCount = list.references.size();
     const CEDLString toldName = partName == lostSequence ? "FixedDocumentSequence" : partName;
     bool endsEarly = false;
     try {
@@ -185,45 +201,50 @@ bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, CXPSPa
         if (reader.isComplete() && !reader.isList())
             throwError(errPart, toldName);
     } catch (const IEDLError& error) {
+        append(list.references, reader.takeReferences()); // What came before the fault counts.
         if (isFatal(error) || !m_provider.isDamaged())
             throw;
         m_lostList = std::current_exception();
         endsEarly = true;
     }
-    strikeListed(reader, knownCount);
+    append(list.references, reader.takeReferences());
+    strikeListed(list, knownCount);
+    if (endsEarly || reader.isComplete())
+        list.reader.reset();
     if (!endsEarly)
         return true;
     // A file that was cut off may end within the list, or before it. What the list would have named may have arrived.
-    reader.endEarly();
     reportLoss(lossReferences, toldName);
     if (type == ePartFixedDocumentSequence)
-        reader.add(takeUnlisted(ePartFixedDocument, "/"));
+        append(list.references, takeUnlisted(ePartFixedDocument, "/"));
     else
-        completePages(partName, reader);
+        completePages(partName, list);
     return true;
 }
 
 // Nearly all writers put a document's pages into its folder, but some share one among all documents. So each list is
 // read before pages count as unlisted.
-void CXPSJobTree::completePages(const CEDLString& document, CXPSParsedReferences& pages) {
+void CXPSJobTree::completePages(const CEDLString& document, List& pages) {
     m_incomplete.emplace_back(document.substr(0, document.rfind('/') + 1), &pages);
     if (m_incomplete.size() > 1)
         return; // The call that is reading the lists completes this one, too.
-    while (readMore(m_package->startPart, ePartFixedDocumentSequence, *m_sequence)) {
+    while (readMoreDocuments()) {
     }
-    countPagesBefore(uint32_t(m_sequence->getReferences().size()));
+    countPagesBefore(uint32_t(m_sequence.references.size()));
     for (const auto& [folder, list] : std::exchange(m_incomplete, {}))
-        list->add(takeUnlisted(ePartFixedPage, folder));
+        append(list->references, takeUnlisted(ePartFixedPage, folder));
 }
 
 CXPSJobTree::Document* CXPSJobTree::findDocument(uint32_t index) {
-    const CEDLString& sequenceName = getPackage().startPart;
-    const auto& references = m_sequence->getReferences();
-    while (index >= references.size())
-        if (!readMore(sequenceName, ePartFixedDocumentSequence, *m_sequence) && !addLostDocument())
+    getPackage();
+    while (index >= m_sequence.references.size())
+        if (!readMoreDocuments() && !addLostDocument())
             return nullptr;
-    while (index >= m_documents.size())
-        m_documents.emplace_back(references[m_documents.size()].name, m_openXps);
+    while (index >= m_documents.size()) {
+        const CEDLString& name = m_sequence.references[m_documents.size()].name;
+        m_documents.emplace_back().pages.reader =
+            std::make_unique<CXPSParsedReferences>(name, CXPSParsedReferences::pages, m_openXps);
+    }
     return &m_documents[index];
 }
 
@@ -232,7 +253,7 @@ CXPSJobTree::Document* CXPSJobTree::findDocument(uint32_t index) {
 bool CXPSJobTree::addLostDocument() {
     if (!m_provider.isDamaged() || std::exchange(m_isCompleted, true))
         return false;
-    const auto count = uint32_t(m_sequence->getReferences().size());
+    const auto count = uint32_t(m_sequence.references.size());
     if (count > 0)
         findDocument(count - 1);
     const uint32_t pageCount = countPagesBefore(count);
@@ -243,25 +264,23 @@ bool CXPSJobTree::addLostDocument() {
         std::rethrow_exception(m_lostList);
     if (pages.empty())
         return false;
-    m_sequence->add({{"/lost.fdoc", {}}});
-    findDocument(count)->pages.add(std::move(pages));
-    m_documents[count].pages.endEarly();
+    m_sequence.references.push_back({"/lost.fdoc", {}});
+    findDocument(count)->pages = {std::move(pages), nullptr};
     return true;
 }
 
 std::optional<CEDLString> CXPSJobTree::getDocumentName(uint32_t document) {
-    const Document* found = findDocument(document);
-    return found ? std::optional(found->name) : std::nullopt;
+    return findDocument(document) ? std::optional(m_sequence.references[document].name) : std::nullopt;
 }
 
 // Those outside the range too.
 uint32_t CXPSJobTree::countPagesBefore(uint32_t document) {
     size_t count = 0;
     for (uint32_t i = 0; i < document; ++i) {
-        Document& earlier = *findDocument(i);
-        while (readMore(earlier.name, ePartFixedDocument, earlier.pages)) {
+        const Document& earlier = *findDocument(i);
+        while (readMorePages(i)) {
         }
-        count += earlier.pages.getReferences().size();
+        count += earlier.pages.references.size();
     }
     return uint32_t(count);
 }
@@ -270,9 +289,9 @@ std::optional<CXPSJobTree::Page> CXPSJobTree::getPage(uint32_t document, uint32_
     Document* found = findDocument(document);
     if (!found)
         return std::nullopt;
-    const std::vector<Page>& pages = found->pages.getReferences();
+    const std::vector<Page>& pages = found->pages.references;
     while (page >= found->kept.size()) {
-        if (found->examined == pages.size() && !readMore(found->name, ePartFixedDocument, found->pages))
+        if (found->examined == pages.size() && !readMorePages(document))
             return std::nullopt;
         const uint32_t firstNumber = m_range ? countPagesBefore(document) + 1 : 1;
         for (; found->examined < pages.size(); ++found->examined)
@@ -291,8 +310,8 @@ std::optional<uint32_t> CXPSJobTree::findKeptPage(uint32_t document, uint32_t in
 
 std::optional<CXPSJobTree::CPlace> CXPSJobTree::findPage(uint32_t number) {
     for (uint32_t index = 0; Document* document = findDocument(index); ++index) {
-        const std::vector<Page>& pages = document->pages.getReferences();
-        while (pages.size() < number && readMore(document->name, ePartFixedDocument, document->pages)) {
+        const std::vector<Page>& pages = document->pages.references;
+        while (pages.size() < number && readMorePages(index)) {
         }
         if (number <= pages.size()) {
             const std::optional<uint32_t> page = findKeptPage(index, number - 1);
@@ -305,7 +324,7 @@ std::optional<CXPSJobTree::CPlace> CXPSJobTree::findPage(uint32_t number) {
 
 uint32_t CXPSJobTree::countDocuments() {
     findDocument(UINT32_MAX);
-    return uint32_t(m_sequence->getReferences().size());
+    return uint32_t(m_sequence.references.size());
 }
 
 uint32_t CXPSJobTree::countPages(uint32_t document) {

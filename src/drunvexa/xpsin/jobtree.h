@@ -54,11 +54,14 @@ public:
     uint32_t countPages(uint32_t document);
 
 private:
+    // A part that lists documents or pages.
+    struct List {
+        std::vector<Page> references;                 // Those that have been read.
+        std::unique_ptr<CXPSParsedReferences> reader; // It is null once the part has been read to its end.
+    };
+    // Mailings have hundreds of thousands of documents. The name of each stands in the sequence.
     struct Document {
-        Document(const CEDLString& name, bool openXps)
-            : name(name), pages(name, CXPSParsedReferences::pages, openXps) {}
-        const CEDLString name;
-        CXPSParsedReferences pages;
+        List pages;
         std::vector<uint32_t> kept; // These are the indexes of the pages within the range.
         uint32_t examined = 0;      // This many pages have been compared with the range.
     };
@@ -68,12 +71,14 @@ private:
     // Returns the documents or pages in the folder that no list has named so far. From then on they count as listed.
     std::vector<Page> takeUnlisted(eXPSPartType type, const CEDLString& folder);
     // Tells takeUnlisted what a list has named from its reference number `first` on.
-    void strikeListed(const CXPSParsedReferences& list, size_t first);
+    void strikeListed(const List& list, size_t first);
     Document* findDocument(uint32_t index);
-    // Parses the part's next piece. Returns false if the part was complete already.
-    bool readMore(const CEDLString& partName, eXPSPartType type, CXPSParsedReferences& reader);
+    // These parse the part's next piece. They return false if the part was complete already.
+    bool readMoreDocuments();
+    bool readMorePages(uint32_t document);
+    bool readMore(const CEDLString& partName, eXPSPartType type, List& list);
     // Adds the pages that the document's damaged list would have named.
-    void completePages(const CEDLString& document, CXPSParsedReferences& pages);
+    void completePages(const CEDLString& document, List& pages);
     uint32_t countPagesBefore(uint32_t document);
     bool addLostDocument(); // It returns false if there is none.
 
@@ -81,13 +86,13 @@ private:
     bool m_openXps;
     const std::optional<XPSPageRange> m_range;
     std::optional<XPSRelatedParts> m_package;
-    std::optional<CXPSParsedReferences> m_sequence;
+    List m_sequence;
     std::deque<Document> m_documents;
     std::exception_ptr m_lostList; // This is the last fault in a list of documents or pages.
     // The names of the documents and pages that no list has named, by their keys. Only damaged packages need them.
     std::optional<std::map<eXPSPartType, std::map<CEDLString, CEDLString>>> m_unlisted;
-    std::vector<std::pair<CEDLString, CXPSParsedReferences*>> m_incomplete; // folders and damaged lists of documents
-    bool m_isCompleted = false; // The search for a lost document has been made.
+    std::vector<std::pair<CEDLString, List*>> m_incomplete; // folders and damaged lists of documents
+    bool m_isCompleted = false;                             // The search for a lost document has been made.
 };
 
 } // namespace DIZ

@@ -19,6 +19,8 @@
 #include "platform/signal.h"
 #include "platform/testhost.h"
 
+#include <malloc.h>
+
 using namespace DIZ;
 
 namespace DrunVexa {
@@ -560,6 +562,22 @@ TEST_F(XPSInput, linksAndTheOutlineLeadToNamesWithinTheirDocuments) {
     EXPECT_FALSE(a->getChild(0)->getValue());
     EXPECT_EQ(a->getChild(0)->getChild(0)->getValue()->getTitle(), u"B");
     EXPECT_EQ(a->getChild(1)->getValue()->getTitle(), u"C");
+}
+
+// Mailings have documents by the hundred thousand, and some writers state the type of each part.
+TEST_F(XPSInput, anOpenPackageNeedsLittleMemoryForEachDocument) {
+    constexpr size_t count = 5000;
+    TestPackage mailing(std::vector<TestPackage::Pages>(count, {""}));
+    CEDLString& types = mailing.parts[xpsContentTypesPartName];
+    for (size_t i = 1; i <= count; ++i)
+        types.insert(types.size() - 8, "<Override PartName='/" + std::to_string(i) + "/1.fpage' ContentType='" +
+                                           xpscontenttype::fixedPage + "'/>");
+    const shared_ptr<IInputStream> file = memory(pack(mailing));
+    const size_t before = mallinfo2().uordblks;
+    const shared_ptr<IDocumentAssembly> assembly = input()->open(file);
+    EXPECT_EQ(assembly->getNumDocuments(), count);
+    EXPECT_LT((mallinfo2().uordblks - before) / count, 1000u);
+    EXPECT_EQ(assembly->getDocument(count - 1)->getPage(0)->getContent()->getWidth(), 40);
 }
 
 TEST_F(XPSInput, theFilterWritesThePagesOfItsRange) {

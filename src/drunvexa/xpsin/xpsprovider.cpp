@@ -115,12 +115,14 @@ private:
     void openPart(CXPSInputPart& part) override {
         openZip();
         // Entries should be named with percent-encoding, but not every writer knows.
-        const CEDLString entry = m_zip->partExists(part.name) ? part.name : xpsDecodePercents(part.name);
-        if (!m_zip->partExists(entry))
+        std::optional<ZipPart> found = m_zip->openPart(part.name);
+        if (!found && part.name.find('%') != part.name.npos)
+            found = m_zip->openPart(xpsDecodePercents(part.name));
+        if (!found)
             return;
-        part.size = m_zip->getPartSize(entry);
-        part.storedSize = m_zip->getStoredPartSize(entry);
-        part.stream = m_zip->getPartStream(entry);
+        part.size = found->size;
+        part.storedSize = found->storedSize;
+        part.stream = found->stream;
     }
 
     Data m_data;
