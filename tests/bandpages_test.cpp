@@ -839,6 +839,17 @@ TEST_F(BandPages, ShapesInSmallCellsKeepTheirPixels) {
         }
 }
 
+// A thin mark that lies over the edge of such a cell shows at the opposite one. The cells are drawn one by one, because
+// they hold a gradient.
+TEST_F(BandPages, MarksOverTheEdgeOfSmallCellsShowInEveryBand) {
+    const std::string gradient =
+        "/Pattern setcolorspace << /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceGray "
+        "/Coords [0 0 150 0] /Function << /FunctionType 2 /Domain [0 1] /C0 [0.5] /C1 [0.7] /N 1 >> >> >> "
+        "matrix makepattern setcolor 2 2 2 2 rectfill 0 setgray ";
+    for (const char* mark : {"0 6.6 3 1 rectfill", "0 -0.6 3 1 rectfill"})
+        expectSame(tiling(squares("7"), gradient + mark) + "0 0 150 211 rectfill");
+}
+
 // Both edges of this line pass through the centres of pixels.
 TEST_F(BandPages, LinesOfSmallTurnedCellsHaveNoGaps) {
     const std::string program =

@@ -8,6 +8,7 @@
 #include "controller/messages/litemessage.h"
 #include "controller/messages/progressmonitor.h"
 
+#include <deque>
 #include <exception>
 #include <map>
 
@@ -53,6 +54,8 @@ protected:
     void start(const DIZ::CClassID& producer, const shared_ptr<DIZ::IDOMJobTkContent>& parameters, bool pageMode);
 
     const shared_ptr<CDrunVexa> m_root;
+    // Whoever sets this before `start` asks for no page behind it, counted through all documents.
+    uint32_t m_lastPage = UINT32_MAX;
 
 private:
     struct CPageDetails {
@@ -81,6 +84,7 @@ private:
     bool pageExistsLocked(uint32_t document, uint32_t page);
     CPageDetails* findPageLocked(uint32_t document, uint32_t page);
     CPageDetails& getPageLocked(uint32_t document, uint32_t page);
+    void forgetOldPagesLocked();
     shared_ptr<DIZ::IDOMFixedPage> fetchPageLocked(uint32_t document, uint32_t page, bool headerOnly);
 
     const shared_ptr<IAbort> m_abort;
@@ -92,6 +96,7 @@ private:
     shared_ptr<DIZ::IDOMDocumentSequence> m_sequence;
     shared_ptr<DIZ::CJob> m_job;
     std::vector<CDocumentDetails> m_documents;
+    std::deque<std::pair<uint32_t, uint32_t>> m_keptPages; // Their metadata can be forgotten once nobody holds them.
     bool m_complete = false;
     std::exception_ptr m_inputError;
 };

@@ -25,8 +25,11 @@ namespace {
 
 class CXPSSource : public CPageModeSource {
 public:
-    CXPSSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor, eFormat format)
-        : CPageModeSource(root, monitor), m_format(format) {}
+    CXPSSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor, eFormat format,
+               uint32_t lastPage)
+        : CPageModeSource(root, monitor), m_format(format) {
+        m_lastPage = lastPage;
+    }
 
     ~CXPSSource() override {
         if (m_stream)
@@ -118,6 +121,7 @@ public:
     shared_ptr<IDocumentAssembly> openSequential(const shared_ptr<IInputStream>& stream) override {
         return openStream(stream, false);
     }
+    void setLastPage(uint32_t page) override { m_lastPage = page; }
 
 private:
     shared_ptr<IDocumentAssembly> openFile(const shared_ptr<IRAInputStream>& file) const {
@@ -132,7 +136,9 @@ private:
         source->openStream(stream, countAtOpen);
         return makeAssembly(source);
     }
-    shared_ptr<CXPSSource> makeSource() const { return new CRCObjectSingle<CXPSSource>(m_root, m_monitor, m_format); }
+    shared_ptr<CXPSSource> makeSource() const {
+        return new CRCObjectSingle<CXPSSource>(m_root, m_monitor, m_format, m_lastPage);
+    }
     shared_ptr<IDocumentAssembly> makeAssembly(const shared_ptr<CXPSSource>& source) const {
         const shared_ptr<CDocAssembly> assembly(new CRCObjectSingle<CDocAssembly>);
         assembly->init(m_root, source, m_monitor);
@@ -142,6 +148,7 @@ private:
     const shared_ptr<CDrunVexa> m_root;
     const shared_ptr<IProgressMonitor> m_monitor;
     const eFormat m_format;
+    uint32_t m_lastPage = UINT32_MAX;
 };
 
 } // namespace

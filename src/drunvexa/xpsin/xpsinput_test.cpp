@@ -564,6 +564,19 @@ TEST_F(XPSInput, linksAndTheOutlineLeadToNamesWithinTheirDocuments) {
     EXPECT_EQ(a->getChild(1)->getValue()->getTitle(), u"C");
 }
 
+TEST_F(XPSInput, documentsBehindTheLastPageThatIsWantedAreNotRead) {
+    TestPackage lacking({{numbered(1), numbered(2)}, {}, {numbered(3)}, {numbered(4)}});
+    lacking.parts.erase("/4/doc.fdoc");
+    for (const auto& [lastPage, documents] : {std::pair{1, 1U}, {2, 1U}, {3, 3U}}) {
+        const shared_ptr<IXPSInput> reader = input();
+        reader->setLastPage(uint32_t(lastPage));
+        const shared_ptr<IDocumentAssembly> assembly = reader->open(memory(pack(lacking)));
+        EXPECT_EQ(assembly->getNumDocuments(), documents) << lastPage;
+        EXPECT_NO_THROW(assembly->throwInputError()) << lastPage;
+    }
+    EXPECT_NE(errorOf([&] { open(lacking)->throwInputError(); }), 0);
+}
+
 // Mailings have documents by the hundred thousand, and some writers state the type of each part.
 TEST_F(XPSInput, anOpenPackageNeedsLittleMemoryForEachDocument) {
     constexpr size_t count = 5000;
@@ -576,8 +589,13 @@ TEST_F(XPSInput, anOpenPackageNeedsLittleMemoryForEachDocument) {
     const size_t before = mallinfo2().uordblks;
     const shared_ptr<IDocumentAssembly> assembly = input()->open(file);
     EXPECT_EQ(assembly->getNumDocuments(), count);
-    EXPECT_LT((mallinfo2().uordblks - before) / count, 1000u);
-    EXPECT_EQ(assembly->getDocument(count - 1)->getPage(0)->getContent()->getWidth(), 40);
+    const size_t opened = mallinfo2().uordblks;
+    EXPECT_LT((opened - before) / count, 1000u);
+    for (uint32_t i = 0; i < count; ++i) {
+        EXPECT_EQ(assembly->getDocument(i)->getPage(0)->getCropBox().width, 40);
+        dynamic_cast<CDocAssembly&>(*assembly).releaseDocument(i);
+    }
+    EXPECT_LT((mallinfo2().uordblks - opened) / count, 250u);
 }
 
 TEST_F(XPSInput, theFilterWritesThePagesOfItsRange) {

@@ -11,6 +11,7 @@ namespace rip {
 namespace {
 
 constexpr int known_bits = 16, known_words_bits = 14;
+constexpr size_t group_size = 4; // A known colour is in one of so many entries.
 constexpr uint64_t mixer = 0x9E3779B97F4A7C15;
 
 template<class T> T* allocate_zeroed(size_t count) {
@@ -37,7 +38,7 @@ colour_grid::colour_grid(int32_t inputs, int32_t outputs, exact_transform exact)
     const size_t points = inputs == 3 ? stride<3>(0) * (cells<3> + 1) : stride<4>(0) * (cells<4> + 1);
     m_points.reset(allocate_zeroed<point>(points));
     m_kinds.reset(allocate_zeroed<cell>(points));
-    m_known.reset(allocate_zeroed<uint64_t>(size_t{1} << known_bits));
+    m_known.reset(allocate_zeroed<uint64_t>(group_size << known_bits));
     m_known_words.reset(allocate_zeroed<known_words>(size_t{1} << known_words_bits));
     m_known_words[0].check = 1; // The colour 0 isn't known yet. It is the only one that zeros could stand for.
     for (size_t byte = 0; byte < m_positions.size(); ++byte) {
@@ -156,11 +157,19 @@ template<size_t N> colour_grid::cell colour_grid::look_into(size_t base) const {
     return cell::smooth;
 }
 
+// A photograph can have more than a hundred thousand such colours, and meets most of them again and again.
 uint32_t colour_grid::exact_bytes(const uint8_t* from, uint32_t colour) const {
-    const std::atomic_ref kept(m_known[colour * 0x9E3779B1U >> (32 - known_bits)]);
-    const uint64_t known = ~kept.load(std::memory_order_relaxed);
-    if (known >> 32 == colour && ~known)
-        return static_cast<uint32_t>(known);
+    uint64_t* const group = &m_known[(colour * 0x9E3779B1U >> (32 - known_bits)) * group_size];
+    size_t unused = colour % group_size; // If all entries are in use, this one makes room.
+    for (size_t i = 0; i < group_size; ++i) {
+        const uint64_t known = ~std::atomic_ref(group[i]).load(std::memory_order_relaxed);
+        if (!~known) {
+            unused = i;
+            break;
+        }
+        if (known >> 32 == colour)
+            return static_cast<uint32_t>(known);
+    }
     samples wide{};
     for (size_t i = 0; i < m_inputs; ++i)
         wide[i] = static_cast<uint16_t>(from[i] * 257);
@@ -168,7 +177,7 @@ uint32_t colour_grid::exact_bytes(const uint8_t* from, uint32_t colour) const {
     uint32_t result = 0;
     for (size_t i = 0; i < m_outputs; ++i)
         result |= uint32_t{to_byte(wide[i])} << 8 * i;
-    kept.store(~(uint64_t{colour} << 32 | result), std::memory_order_relaxed);
+    std::atomic_ref(group[unused]).store(~(uint64_t{colour} << 32 | result), std::memory_order_relaxed);
     return result;
 }
 

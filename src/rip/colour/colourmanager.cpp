@@ -525,7 +525,12 @@ rip_status manager_image_data(rip_context* ctx, image_record* image, dev_node* n
     if (!manager.image.open || !image->has_row)
         return send_image_data(ctx, image, node->next);
     // The samples beside those that are seen may be anything.
-    const auto [from, end] = image_seen_columns(manager.image.seen, image->row_place(), image->width);
+    const image_row_place place = image->row_place();
+    auto [from, end] = image_seen_columns(manager.image.seen, place, image->width);
+    // Of a mask's image and of one that is smoothed, later devices use the rows beside, too.
+    if (image->kind == image_kind::image && !image->interpolate && place.lies_along_axes() &&
+        !image_row_is_seen(manager.image.seen, place))
+        end = from;
     const auto width = static_cast<size_t>(image->width), first = static_cast<size_t>(from);
     const size_t in_bytes = static_cast<size_t>(image->ncomps) * static_cast<size_t>(image->bits / 8);
     const size_t out_bytes = static_cast<size_t>(manager.image.ncomps) * static_cast<size_t>(manager.image.bits / 8);

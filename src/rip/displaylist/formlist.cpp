@@ -352,8 +352,10 @@ rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* 
         player->dy = dy;
         player->fraction = list->fraction;
         player->culls = culls;
-        player->y0 = static_cast<int32_t>(std::clamp(std::floor(outer.y0), -1e9F, 1e9F)) - 1;
-        player->y1 = static_cast<int32_t>(std::clamp(std::ceil(outer.y1), -1e9F, 1e9F)) + 1;
+        // A mark on the edge of a small cell may show at the opposite one.
+        const int32_t margin_of_marks = 1 + list->small_cell.y1 - list->small_cell.y0;
+        player->y0 = static_cast<int32_t>(std::clamp(std::floor(outer.y0), -1e9F, 1e9F)) - margin_of_marks;
+        player->y1 = static_cast<int32_t>(std::clamp(std::ceil(outer.y1), -1e9F, 1e9F)) + margin_of_marks;
         dl_set_line_state(gs, *recorded, dx, dy);
         if (list->marks_inside_clip)
             return rip_status::ok;

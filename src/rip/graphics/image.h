@@ -10,6 +10,7 @@
 #pragma once
 
 #include "rip/graphics/matrix.h"
+#include "rip/kernel/numbers.h"
 #include "rip/kernel/value.h"
 
 #include <cstddef>
@@ -201,6 +202,15 @@ struct image_columns {
 };
 image_columns image_seen_columns(const device_box& clip, const image_row_place& place, int32_t count, int32_t rows = 1);
 image_columns image_seen_columns(rip_context* ctx, const image_row_place& place, int32_t count);
+
+// Returns the pixel at which a row begins, in an image or mask that lies along the axes.
+inline int32_t image_row_edge(int32_t row, float step, float origin) {
+    return float_to_int_sat(static_cast<float>(row) * step + origin + 0.4995F);
+}
+
+// Returns false if no pixel inside the clip shows anything of a row that lies along the axes. Of a fine image, many
+// rows lie between the centres of two rows of pixels.
+bool image_row_is_seen(const device_box& clip, const image_row_place& place);
 
 // Returns the matrix for samples whose columns and rows are counted from `first`.
 rip_matrix image_matrix_from(rip_matrix matrix, sample_position first);

@@ -126,6 +126,18 @@ image_columns image_seen_columns(const device_box& clip, const image_row_place& 
     return {static_cast<int32_t>(first), static_cast<int32_t>(std::ceil(end))};
 }
 
+bool image_row_is_seen(const device_box& clip, const image_row_place& place) {
+    const bool rows = place.orientation == image_orientation::rows;
+    const float step = rows ? place.matrix.d : place.matrix.c, origin = rows ? place.matrix.ty : place.matrix.tx;
+    const auto [low, high] =
+        std::minmax({image_row_edge(place.first.row, step, origin), image_row_edge(place.first.row + 1, step, origin)});
+    // The clip lets every pixel through that it touches.
+    const float from = std::floor(rows ? clip.y0 : clip.x0), to = std::ceil(rows ? clip.y1 : clip.x1);
+    if (low == high)
+        return false;
+    return static_cast<float>(high) > from && static_cast<float>(low) < to;
+}
+
 rip_matrix image_matrix_from(rip_matrix m, sample_position first) {
     const auto x = static_cast<float>(first.column), y = static_cast<float>(first.row);
     m.tx += x * m.a + y * m.c;

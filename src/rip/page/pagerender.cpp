@@ -594,13 +594,6 @@ plate_use use_of(const rip_context* ctx, const colour_record& colour, const band
     return native == plate_use::pack || w->comp_index[0] >= 0 ? native : other;
 }
 
-// A fine image has many rows that lie between the centres of two rows of pixels. Those need no colours.
-bool covers_pixels(const image_row_place& place) {
-    const bool rows = place.orientation == image_orientation::rows;
-    const float step = rows ? place.matrix.d : place.matrix.c, origin = rows ? place.matrix.ty : place.matrix.tx;
-    return image_row_edge(place.first.row, step, origin) != image_row_edge(place.first.row + 1, step, origin);
-}
-
 rip_status image_row_to(rip_context* ctx, page_state& page, const image_record* image, band_writer* w) {
     const colour_record& colour = colour_of(ctx, image);
     const plate_use use = use_of(ctx, colour, w);
@@ -750,11 +743,13 @@ rip_status page_image_data(rip_context* ctx, image_record* image, dev_node* node
         return each_writer(ctx, page, ctx->gs->colour,
                            [&](band_writer* w) { return w->ops->imagemask_row(ctx, w, page.image.clip, row); });
     }
-    if (!image->has_row || !covers_pixels(image->row_place()))
+    if (!image->has_row)
         return rip_status::ok;
     const region& clip = *page.image.clip;
     const device_box seen_box{static_cast<float>(clip.x0), static_cast<float>(clip.x1), static_cast<float>(clip.y0),
                               static_cast<float>(clip.y1)};
+    if (!image_row_is_seen(seen_box, image->row_place()))
+        return rip_status::ok;
     const auto [first, end] = image_seen_columns(seen_box, image->row_place(), image->width);
     if (first == end)
         return rip_status::ok;

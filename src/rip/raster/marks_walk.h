@@ -10,11 +10,6 @@ namespace rip {
 
 inline int64_t round_half_away(double x) { return static_cast<int64_t>(x < 0 ? x - 0.5 : x + 0.5); }
 
-// Returns the pixel at which a row begins, in an image or mask that lies along the axes.
-inline int32_t image_row_edge(int32_t row, float step, float origin) {
-    return float_to_int_sat(static_cast<float>(row) * step + origin + 0.4995F);
-}
-
 // There, a sample often ends just at the centre of a pixel, and rounding errors would decide whose pixel it is. So the
 // pixel is looked at a little beside its centre, as image_row_edge does it.
 inline constexpr double upright_centre = 0.5005;
