@@ -6,6 +6,7 @@
 #include "dom/domclassid.h"
 #include "dom/domclone.h"
 #include "dom/geometry/domcompactgeometry.h"
+#include "dom/nodes/pathlook.h"
 #include "controller/values/points.h"
 
 #include <initializer_list>
@@ -814,11 +815,12 @@ bool geometryHasPoints(const IDOMPathGeometry& geometry) {
     return drawn == point;
 }
 
-bool strokeAffectedByMiterLimit(IDOMPathNode& path, double curveMargin, bool taperingCurves) {
-    double limit = path.getStrokeMiterLimit();
-    shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
-    if (limit == 1 || !(path.getStrokeThickness() > 0) || path.getStrokeLineJoin() != eJoinMiter || !path.getStroke() ||
-        !geometry)
+bool strokeAffectedByMiterLimit(const IDOMPathNode& path, double curveMargin, bool taperingCurves) {
+    const CDOMPathLook& look = path.getLook();
+    const CDOMPathStyle& style = look.style.get();
+    const double limit = style.miterLimit;
+    const IDOMPathGeometry* const geometry = look.geometry.get();
+    if (limit == 1 || !(style.thickness > 0) || style.lineJoin != eJoinMiter || !look.stroke || !geometry)
         return false;
     // This is the smallest angle between two lines that the limit allows.
     double sharpest = limit >= 1 ? 2 * std::asin(1 / limit) : 2 * std::numbers::pi;
