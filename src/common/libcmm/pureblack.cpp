@@ -49,7 +49,7 @@ void takeBlackOut(IDOMColor& color) {
 bool isPureBlack(IEDLClassFactory* factory, const shared_ptr<IDOMColor>& color) {
     if (!factory || !color)
         throwError(errBadArguments);
-    const auto space = color->getColorSpace();
+    const shared_ptr<IDOMColorSpace>& space = color->getColorSpace();
     switch (space->getColorSpaceType()) {
     case eColorSpaceICCBased:
         return !isLab(space) && isBlackValue(*color);

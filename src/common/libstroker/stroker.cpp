@@ -6,6 +6,7 @@
 #include "dom/domclassid.h"
 #include "dom/domclone.h"
 #include "dom/geometry/domcompactgeometry.h"
+#include "dom/nodes/pathlook.h"
 #include "controller/values/points.h"
 
 #include <initializer_list>
@@ -182,10 +183,12 @@ private:
             turnInto(leaving, arriving);
         Point last = curve[0];
         const double reachOfEdge = 2 * m_half, reachOfMiter = reachOfEdge * std::max(m_style.miterLimit, 1.0);
-        bool first = mayBeSeen({curve[0]}, reachOfMiter);
-        const bool endIsSeen = mayBeSeen({end}, reachOfMiter);
+        const bool startIsSeen = mayBeSeen({curve[0]}, reachOfMiter), endIsSeen = mayBeSeen({end}, reachOfMiter);
+        bool first = startIsSeen;
+        // The lines next to a corner decide where the tip of its miter lies, so they have to be those of a whole curve.
         const auto matters = [&](const Point part[4]) {
-            return mayBeSeen({part[0], part[1], part[2], part[3]}, reachOfEdge);
+            return mayBeSeen({part[0], part[1], part[2], part[3]}, reachOfEdge) ||
+                   (startIsSeen && part[0] == curve[0]) || (endIsSeen && part[3] == end);
         };
         const auto add = [&](const Point& point) {
             Point step = point - last;
@@ -812,11 +815,12 @@ bool geometryHasPoints(const IDOMPathGeometry& geometry) {
     return drawn == point;
 }
 
-bool strokeAffectedByMiterLimit(IDOMPathNode& path, double curveMargin, bool taperingCurves) {
-    double limit = path.getStrokeMiterLimit();
-    shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
-    if (limit == 1 || !(path.getStrokeThickness() > 0) || path.getStrokeLineJoin() != eJoinMiter || !path.getStroke() ||
-        !geometry)
+bool strokeAffectedByMiterLimit(const IDOMPathNode& path, double curveMargin, bool taperingCurves) {
+    const CDOMPathLook& look = path.getLook();
+    const CDOMPathStyle& style = look.style.get();
+    const double limit = style.miterLimit;
+    const IDOMPathGeometry* const geometry = look.geometry.get();
+    if (limit == 1 || !(style.thickness > 0) || style.lineJoin != eJoinMiter || !look.stroke || !geometry)
         return false;
     // This is the smallest angle between two lines that the limit allows.
     double sharpest = limit >= 1 ? 2 * std::asin(1 / limit) : 2 * std::numbers::pi;

@@ -45,6 +45,6 @@ bool geometryHasPoints(const IDOMPathGeometry& geometry);
 // that is wider by less than the margin (in radians) counts, too. A curve whose control point lies on its end takes
 // part only if `taperingCurves` is set. Drawings are full of hairs and leaves with such tips, and their thin outlines
 // would look heavier than others if they were all converted to fills.
-bool strokeAffectedByMiterLimit(IDOMPathNode& path, double curveMargin = 0, bool taperingCurves = false);
+bool strokeAffectedByMiterLimit(const IDOMPathNode& path, double curveMargin = 0, bool taperingCurves = false);
 
 } // namespace DIZ

@@ -61,6 +61,17 @@ int windingAround(const IDOMPathGeometry& geometry, const Point& p) {
     return winding;
 }
 
+std::vector<Point> pointsWithin(const IDOMPathGeometry& geometry, const Rect& area) {
+    const CDOMPointsList elements = getSimpleElements(geometry, true);
+    std::vector<Point> points;
+    for (uint32_t i = 0; i < elements.size(); ++i) {
+        const Point p = geometry.getTransform().map(elements.point(i));
+        if (p.x >= area.x && p.x <= area.x + area.width && p.y >= area.y && p.y <= area.y + area.height)
+            points.push_back(p);
+    }
+    return points;
+}
+
 double distanceTo(const Point& a, const Point& b, const Point& p) {
     double dx = b.x - a.x, dy = b.y - a.y, square = dx * dx + dy * dy;
     double t = square > 0 ? std::clamp(((p.x - a.x) * dx + (p.y - a.y) * dy) / square, 0.0, 1.0) : 0;
@@ -436,6 +447,25 @@ TEST_F(StrokerTest, CurvesAreCoarseWhereTheyCannotBeSeen) {
         }
     }
     EXPECT_LT(left, all / 2);
+}
+
+// Each band of a page sees other parts of a stroke. A tip that moved by a hair from one to the next would paint other
+// pixels.
+TEST_F(StrokerTest, TipsOfCurvesLieAlikeWhereTheirCornerCannotBeSeen) {
+    CStrokeStyle style;
+    style.miterLimit = 20;
+    for (double thickness : {0.5, 1.5, 3.0, 6.0}) {
+        style.thickness = thickness;
+        for (const char* path : {"M 110,400 C 110,300 122,160 124,140 C 126,160 140,300 150,400",
+                                 "M 124,140 C 125,170 140,300 150,400 L 90,400 C 100,300 123,170 124,140 Z"}) {
+            const auto geometry = IDOMPathGeometry::createFromAbbreviatedString(factory, path);
+            const Rect tip{100, 0, 50, 139 - 2 * thickness};
+            const std::vector<Point> whole = pointsWithin(*strokeGeometry(factory, *geometry, Matrix(), style), tip);
+            EXPECT_FALSE(whole.empty()) << path << " of " << thickness;
+            EXPECT_EQ(pointsWithin(*strokeGeometry(factory, *geometry, Matrix(), style, &tip), tip), whole)
+                << path << " of " << thickness;
+        }
+    }
 }
 
 // What is left out must not move the other dashes, wherever the line turns.

@@ -9,10 +9,10 @@
 namespace DIZ {
 
 float getColorAlpha(const IDOMBrush& brush) {
-    shared_ptr<IDOMColor> color;
     if (brush.getBrushType() == eSolidColorBrush)
-        color = static_cast<const IDOMSolidColorBrush&>(brush).getColor();
-    else if (brush.getBrushType() == eTilingPatternBrush)
+        return static_cast<const IDOMSolidColorBrush&>(brush).getColor()->getAlpha();
+    shared_ptr<IDOMColor> color;
+    if (brush.getBrushType() == eTilingPatternBrush)
         color = static_cast<const IDOMTilingPatternBrush&>(brush).getPatternColor();
     return color ? color->getAlpha() : 1;
 }

@@ -10,9 +10,8 @@
 #include "dom/domproperties.h"
 #include "dom/domregister.h"
 #include "dom/geometry/domshape.h"
-#include "dom/documents/domtarget.h"
 #include "dom/domrecord.h"
-#include "dom/sharedvalue.h"
+#include "dom/nodes/pathlook.h"
 
 #include "common/support/drunshapes.h"
 #include "controller/edllock.h"
@@ -22,41 +21,6 @@
 namespace DIZ {
 
 DOM_RECORD_BODY(IDOMPathNode::Data, Data);
-
-namespace {
-
-// How the path is painted, without its own brushes.
-struct CDOMPathStyle {
-    double thickness = 1;
-    double miterLimit = 10;
-    double dashOffset = 0;
-    eLineJoin lineJoin = eJoinMiter;
-    eLineCap startLineCap = eCapFlat;
-    eLineCap endLineCap = eCapFlat;
-    eLineCap dashCap = eCapFlat;
-    eMiterStyle miterStyle = eMiterClipped;
-    float opacity = 1;
-    eBlendMode blendMode = eBlendNormal;
-    bool thin = false;
-    bool adjusted = false;
-    bool strokeOverprint = false;
-    bool fillOverprint = false;
-    bool overprintMode = false;
-    bool aliased = false;
-    bool snapsToDevicePixels = false;
-    CEDLVector<double> dashes;
-    shared_ptr<IDOMPathGeometry> clip;
-    shared_ptr<IDOMBrush> opacityMask;
-    shared_ptr<IDOMTarget> target;
-    CEDLWString language;
-    CEDLWString automationName;
-    CEDLWString automationHelpText;
-
-    bool operator==(const CDOMPathStyle&) const = default;
-    bool refersToObjects() const { return clip || opacityMask || target; }
-};
-
-} // namespace
 
 class CDOMPathNode : public IDOMPathNode {
 public:
@@ -86,18 +50,18 @@ public:
         style.overprintMode = record->overprintMode;
         style.aliased = record->edgeMode == eEdgeAliased;
         style.snapsToDevicePixels = record->snapsToDevicePixels;
-        style.dashes = m_style.get().dashes;
+        style.dashes = m_look.style.get().dashes;
         style.clip = record->clip;
         style.opacityMask = record->opacityMask;
         style.target = record->target;
         style.language = record->language;
         style.automationName = record->automationName;
         style.automationHelpText = record->automationHelpText;
-        m_style = style;
-        m_renderTransform = record->renderTransform;
-        m_fill = record->fill;
-        m_strokeBrush = record->stroke;
-        m_geometry = record->geometry;
+        m_look.style = style;
+        m_look.renderTransform = record->renderTransform;
+        m_look.fill = record->fill;
+        m_look.stroke = record->stroke;
+        m_look.geometry = record->geometry;
         return true;
     }
 
@@ -111,9 +75,9 @@ public:
 
     Matrix getRenderTransform() const override {
         std::lock_guard lock(m_lock);
-        return m_renderTransform.get();
+        return m_look.renderTransform.get();
     }
-    void setRenderTransform(const Matrix& transform) override { set(m_renderTransform, CSharedMatrix(transform)); }
+    void setRenderTransform(const Matrix& transform) override { set(m_look.renderTransform, CSharedMatrix(transform)); }
     float getOpacity() const override { return get(&CDOMPathStyle::opacity); }
     void setOpacity(float opacity) override {
         requireArgument(opacity >= 0 && opacity <= 1);
@@ -165,45 +129,46 @@ public:
 
     bool isDashed() const override {
         std::lock_guard lock(m_lock);
-        const CEDLVector<double>& dashes = m_style.get().dashes;
-        return std::any_of(dashes.begin(), dashes.end(), [](double length) { return length > 0; });
+        return m_look.style.get().isDashed();
     }
     CEDLVector<double> getStrokeDashArray() const override { return get(&CDOMPathStyle::dashes); }
     void setStrokeDashArray(const CEDLVector<double>& dashes) override { set(&CDOMPathStyle::dashes, dashes); }
     uint32_t getStrokeDashCount() const override {
         std::lock_guard lock(m_lock);
-        return m_style.get().dashes.size();
+        return m_look.style.get().dashes.size();
     }
     void clearStrokeDashArray() override { set(&CDOMPathStyle::dashes, CEDLVector<double>()); }
     void addStrokeDash(double length) override {
         std::lock_guard lock(m_lock);
-        CDOMPathStyle style = m_style.get();
+        CDOMPathStyle style = m_look.style.get();
         style.dashes.push_back(length);
-        m_style = style;
+        m_look.style = style;
     }
 
-    shared_ptr<IDOMBrush> getFill() const override { return get(m_fill); }
-    void setFill(const shared_ptr<IDOMBrush>& brush) override { set(m_fill, brush); }
-    shared_ptr<IDOMBrush> getStroke() const override { return get(m_strokeBrush); }
-    void setStroke(const shared_ptr<IDOMBrush>& brush) override { set(m_strokeBrush, brush); }
+    const CDOMPathLook& getLook() const override { return m_look; }
+
+    shared_ptr<IDOMBrush> getFill() const override { return get(m_look.fill); }
+    void setFill(const shared_ptr<IDOMBrush>& brush) override { set(m_look.fill, brush); }
+    shared_ptr<IDOMBrush> getStroke() const override { return get(m_look.stroke); }
+    void setStroke(const shared_ptr<IDOMBrush>& brush) override { set(m_look.stroke, brush); }
     shared_ptr<IDOMBrush> getOpacityMask() const override { return get(&CDOMPathStyle::opacityMask); }
     void setOpacityMask(const shared_ptr<IDOMBrush>& mask) override { set(&CDOMPathStyle::opacityMask, mask); }
-    shared_ptr<IDOMPathGeometry> getGeometry() const override { return get(m_geometry); }
-    void setGeometry(const shared_ptr<IDOMPathGeometry>& geometry) override { set(m_geometry, geometry); }
+    shared_ptr<IDOMPathGeometry> getGeometry() const override { return get(m_look.geometry); }
+    void setGeometry(const shared_ptr<IDOMPathGeometry>& geometry) override { set(m_look.geometry, geometry); }
     shared_ptr<IDOMPathGeometry> getClip() const override { return get(&CDOMPathStyle::clip); }
     void setClip(const shared_ptr<IDOMPathGeometry>& clip) override { set(&CDOMPathStyle::clip, clip); }
 
     shared_ptr<IDOMNode> splitFillAndStroke(IEDLClassFactory* factory) override {
         requireArgument(factory);
         shared_ptr<CDOMPathNode> whole = makeCopy();
-        if (!whole->m_fill || !whole->m_strokeBrush)
+        if (!whole->m_look.fill || !whole->m_look.stroke)
             return this;
         shared_ptr<IDOMNode> container = whole->makeContainer(factory);
         container->setUserData(getUserData());
         for (bool fills : {true, false}) {
             shared_ptr<CDOMPathNode> half = whole->makeCopy();
             half->setUserData(0);
-            half->m_renderTransform = {};
+            half->m_look.renderTransform = {};
             half->setOpacity(1);
             half->setOpacityMask(nullptr);
             half->setBlendMode(eBlendNormal);
@@ -245,20 +210,20 @@ public:
 protected:
     bool getOwnBounds(Rect& bounds, bool applyTransform, bool applyClip) const override {
         std::lock_guard lock(m_lock);
-        bounds = m_geometry ? m_geometry->getBounds(true) : emptyRect;
+        bounds = m_look.geometry ? m_look.geometry->getBounds(true) : emptyRect;
         if (bounds.isEmpty())
             return true;
-        if (m_strokeBrush) {
-            const CDOMPathStyle& style = m_style.get();
+        if (m_look.stroke) {
+            const CDOMPathStyle& style = m_look.style.get();
             double reach = style.thickness;
             if (style.lineJoin == eJoinMiter)
                 reach = std::max(reach, 0.5 * style.miterLimit * reach);
             bounds = {bounds.x - reach, bounds.y - reach, bounds.width + 2 * reach, bounds.height + 2 * reach};
         }
-        if (const shared_ptr<IDOMPathGeometry>& clip = m_style.get().clip; clip && applyClip)
+        if (const shared_ptr<IDOMPathGeometry>& clip = m_look.style.get().clip; clip && applyClip)
             intersectRect(bounds, clip->getBounds(true));
         if (applyTransform)
-            transformRectBounds(m_renderTransform.get(), bounds);
+            transformRectBounds(m_look.renderTransform.get(), bounds);
         return true;
     }
 
@@ -273,51 +238,42 @@ private:
     }
     template<class V> V get(V CDOMPathStyle::*field) const {
         std::lock_guard lock(m_lock);
-        return m_style.get().*field;
+        return m_look.style.get().*field;
     }
     template<class V> void set(V CDOMPathStyle::*field, const std::type_identity_t<V>& value) {
         std::lock_guard lock(m_lock);
-        if (m_style.get().*field == value)
+        if (m_look.style.get().*field == value)
             return;
-        CDOMPathStyle style = m_style.get();
+        CDOMPathStyle style = m_look.style.get();
         style.*field = value;
-        m_style = style;
+        m_look.style = style;
     }
 
     shared_ptr<CDOMPathNode> makeCopy() const {
         shared_ptr<CDOMPathNode> copy = new CRCObjectSingle<CDOMNodeSingle<CDOMPathNode>>;
         std::lock_guard lock(m_lock);
-        copy->m_renderTransform = m_renderTransform;
-        copy->m_fill = m_fill;
-        copy->m_strokeBrush = m_strokeBrush;
-        copy->m_geometry = m_geometry;
-        copy->m_style = m_style;
+        copy->m_look = m_look;
         copy->copyNodeData(this);
         return copy;
     }
 
     // Takes over how the two halves are composited: a plain group where that is not needed.
     shared_ptr<IDOMNode> makeContainer(IEDLClassFactory* factory) const {
-        const CDOMPathStyle& look = m_style.get();
+        const CDOMPathStyle& look = m_look.style.get();
         if (look.blendMode != eBlendNormal)
-            return IDOMTransparencyGroup::create(factory, m_renderTransform.get(), nullptr, look.opacity,
+            return IDOMTransparencyGroup::create(factory, m_look.renderTransform.get(), nullptr, look.opacity,
                                                  look.opacityMask, look.blendMode, nullptr, false, false);
         if (look.opacity == 1 && !look.opacityMask)
-            return IDOMGroup::create(factory, m_renderTransform.get());
+            return IDOMGroup::create(factory, m_look.renderTransform.get());
         IDOMCanvas::Data data;
         data.opacity = look.opacity;
         data.opacityMask = look.opacityMask;
-        data.renderTransform = m_renderTransform.get();
+        data.renderTransform = m_look.renderTransform.get();
         return createFromRecord<IDOMCanvas>(factory, classid::CDOMCanvas, data);
     }
 
-    // Plots have a million paths. What most of them have in common is kept only once.
     mutable CEDLSmallLock m_lock;
-    CSharedMatrix m_renderTransform;
-    shared_ptr<IDOMBrush> m_fill;
-    shared_ptr<IDOMBrush> m_strokeBrush;
-    shared_ptr<IDOMPathGeometry> m_geometry;
-    CSharedValue<CDOMPathStyle> m_style;
+    CDOMPathLook m_look;
 };
 
 shared_ptr<IDOMPathNode> IDOMPathNode::createFromData(IEDLClassFactory* factory, Data& data) {

@@ -6,6 +6,8 @@
 
 namespace DIZ {
 
+struct CDOMPathLook;
+
 // A lock guards the node's own attributes. Values that few paths have are stored apart, and take no memory while they
 // are at their defaults.
 class IDOMPathNode : public IDOMNode {
@@ -58,6 +60,10 @@ public:
     static shared_ptr<IDOMPathNode> createImageRectangle(IEDLClassFactory* factory, const shared_ptr<IDOMImage>& image,
                                                          const Rect& rect, const Matrix& renderTransform = Matrix());
     static shared_ptr<IDOMPathNode> createFromData(IEDLClassFactory* factory, Data& data);
+
+    // Lends the path's own record, which holds all of the following, until somebody changes the path. Threads that draw
+    // the same paths read it, since they would wait for each other's locks and references.
+    virtual const CDOMPathLook& getLook() const = 0;
 
     virtual Matrix getRenderTransform() const = 0;
     virtual void setRenderTransform(const Matrix& transform) = 0;

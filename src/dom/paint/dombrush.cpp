@@ -55,7 +55,7 @@ public:
         requireArgument(isOpacity(opacity));
         m_opacity = opacity;
     }
-    shared_ptr<IDOMColor> getColor() const override {
+    const shared_ptr<IDOMColor>& getColor() const override {
         if (!m_color)
             throwError(errBadBrush, "Solid color brush has no color");
         return m_color;

@@ -44,7 +44,7 @@ public:
     static shared_ptr<IDOMSolidColorBrush> createFromComponents(IEDLClassFactory* factory,
                                                                 const shared_ptr<IDOMColorSpace>& space, double opacity,
                                                                 const double* values);
-    virtual shared_ptr<IDOMColor> getColor() const = 0;
+    virtual const shared_ptr<IDOMColor>& getColor() const = 0;
     virtual void setColor(const shared_ptr<IDOMColor>& color) = 0;
 };
 

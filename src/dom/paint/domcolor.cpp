@@ -51,7 +51,7 @@ public:
             throwError(errBadArguments);
         store(getValues(), alpha);
     }
-    shared_ptr<IDOMColorSpace> getColorSpace() const override {
+    const shared_ptr<IDOMColorSpace>& getColorSpace() const override {
         if (!m_space)
             throwError(errBadColorSpace, "IDOMColor has NULL colorspace");
         return m_space;

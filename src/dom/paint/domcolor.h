@@ -27,7 +27,7 @@ public:
 
     virtual float getAlpha() const = 0;
     virtual void setAlpha(float alpha) = 0; // The alpha must be between 0 and 1.
-    virtual shared_ptr<IDOMColorSpace> getColorSpace() const = 0;
+    virtual const shared_ptr<IDOMColorSpace>& getColorSpace() const = 0;
     virtual void convertToColorSpace(const shared_ptr<IDOMColorSpace>& space, eRenderingIntent intent,
                                      eBlackPointCompensation blackPointCompensation, IEDLClassFactory* factory) = 0;
     // Changes the space without converting. If the new space has as many components, the values are kept and clamped to

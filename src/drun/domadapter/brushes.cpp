@@ -31,14 +31,9 @@ CPaintTask CBrushes::setBrush(IDOMBrush& brush, const CColorManagement& manageme
     if (m_around.keepsColor)
         co_return;
     switch (brush.getBrushType()) {
-    case eSolidColorBrush: {
-        const shared_ptr<IDOMColor> color = static_cast<IDOMSolidColorBrush&>(brush).getColor();
-        if (color)
-            co_await m_colors.setColor(color, management);
-        else
-            use = eBrushUse::nothing;
+    case eSolidColorBrush:
+        co_await m_colors.setColor(static_cast<IDOMSolidColorBrush&>(brush).getColor(), management);
         break;
-    }
     case eNullBrush:
         break;
     case eImageBrush:

@@ -53,9 +53,9 @@ std::vector<float> CColors::componentsOf(const IDOMColor& color, const IDOMColor
     const int n = space.getNumComponents();
     if (n > maxComponents)
         throw CEngineFailure{rip_status::rangecheck};
-    std::vector<float> values;
-    for (int i = 0; i < n; ++i)
-        values.push_back(color.getComponentValue(static_cast<uint32_t>(i)));
+    std::vector<float> values(static_cast<size_t>(n));
+    for (size_t i = 0; i < values.size(); ++i)
+        values[i] = color.getComponentValue(static_cast<uint32_t>(i));
     if (float low[3], high[3]; scaledSpace(&space) && hasOwnRanges(space, low, high))
         for (size_t i = 0; i < 3; ++i)
             values[i] = (values[i] - low[i]) / (high[i] - low[i]);
@@ -80,45 +80,47 @@ void CColors::setRenderingIntent(const CColorManagement& management, const IDOMC
     }
 }
 
-// Pure black stays on the black channel, however its space would be converted.
-void CColors::keepBlack(shared_ptr<IDOMColor>& color, shared_ptr<IDOMColorSpace>& space,
-                        const CColorManagement& management) const {
+// Pure black stays on the black channel, however its space would be converted. Returns null for all other colours.
+shared_ptr<IDOMColor> CColors::keepBlack(const shared_ptr<IDOMColor>& color, const CColorManagement& management) const {
+    const shared_ptr<IDOMColorSpace>& space = color->getColorSpace();
     if (!m_page.targetSpace || m_page.targetSpace->isEquivalent(space, false) || !isPureBlack(m_page.factory, color))
-        return;
+        return nullptr;
     // On the device's own plates the black is pure already, and it overprints only as long as it keeps its space.
     if (hasPlatesFor(m_ctx, m_page, *space))
-        return;
+        return nullptr;
     shared_ptr<IDOMColor> black = cloneObject(*color, m_page.factory);
     IDOMImageSpotMergerFilter::CProcessConversion conversion;
     conversion.space = m_page.targetSpace;
     conversion.intent = intentOf(management, space.get());
     conversion.blackPointCompensation = m_page.blackPointCompensation;
-    if (preserveBlack(m_page.factory, black, conversion)) {
-        color = black;
-        space = color->getColorSpace();
-    }
+    return preserveBlack(m_page.factory, black, conversion) ? black : nullptr;
 }
 
+// Most marks are painted in the given colour. References to that and to its space aren't counted: threads that draw
+// marks of one colour would hold each other up.
 CPaintTask CColors::setColor(const shared_ptr<IDOMColor>& given, const CColorManagement& management) {
-    shared_ptr<IDOMColor> color = given;
-    shared_ptr<IDOMColorSpace> space = color->getColorSpace();
-    if (state().device_flags & dev_no_transfer || !space)
+    if (state().device_flags & dev_no_transfer)
         co_return;
-    const uint8_t n = space->getNumComponents();
-    if (space->getColorSpaceType() == eColorSpaceICCBased && n != 1 && n != 3 && n != 4) {
+    shared_ptr<IDOMColor> changed;
+    const auto current = [&]() -> const shared_ptr<IDOMColor>& { return changed ? changed : given; };
+    const uint8_t n = given->getColorSpace()->getNumComponents();
+    if (given->getColorSpace()->getColorSpaceType() == eColorSpaceICCBased && n != 1 && n != 3 && n != 4) {
         // The engine's colour devices take no more channels.
-        color = cloneObject(*color, m_page.factory);
-        space = IDOMColorSpaceDeviceRGB::create(m_page.factory);
-        color->convertToColorSpace(space, eIntentRelativeColorimetric, eBPCDefault, m_page.factory);
+        changed = cloneObject(*given, m_page.factory);
+        changed->convertToColorSpace(IDOMColorSpaceDeviceRGB::create(m_page.factory), eIntentRelativeColorimetric,
+                                     eBPCDefault, m_page.factory);
     }
 
-    setRenderingIntent(management, space.get());
+    setRenderingIntent(management, current()->getColorSpace().get());
     // In a soft mask, black stands for what is hidden.
     if (!m_page.output && !m_around.softMaskDepth &&
         (management.asText ? m_page.preserveBlackText : m_page.preserveBlackGraphics))
-        keepBlack(color, space, management);
+        if (shared_ptr<IDOMColor> black = keepBlack(current(), management))
+            changed = std::move(black);
 
-    std::vector<float> values = componentsOf(*color, *space);
+    const IDOMColor& color = *current();
+    const shared_ptr<IDOMColorSpace>& space = color.getColorSpace();
+    std::vector<float> values = componentsOf(color, *space);
     const CEngineColorSpace* known = findColorSpace(space);
     if (!known) {
         co_await makeColorSpace(space);

@@ -55,8 +55,7 @@ public:
     CPaintTask dropDeviceFunctions();
 
 private:
-    void keepBlack(shared_ptr<IDOMColor>& color, shared_ptr<IDOMColorSpace>& space,
-                   const CColorManagement& management) const;
+    shared_ptr<IDOMColor> keepBlack(const shared_ptr<IDOMColor>& color, const CColorManagement& management) const;
 
     bool wantsAbsoluteColors() const;
     uint64_t keyOfSpace(IDOMColorSpace& space) const;

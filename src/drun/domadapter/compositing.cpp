@@ -92,7 +92,7 @@ bool CCompositing::isWrittenAsGroup(IDOMBrush& brush, bool fillsPath) const {
     }
 }
 
-bool CCompositing::masksGroup(const shared_ptr<IDOMBrush>& mask, const shared_ptr<IDOMBrush>& onlyFill) const {
+bool CCompositing::masksGroup(const shared_ptr<IDOMBrush>& mask, const IDOMBrush* onlyFill) const {
     if (!m_page.writesPDF() || !mask || mask->getBrushType() == eSoftMaskBrush)
         return false;
     const eBrushType type = onlyFill ? onlyFill->getBrushType() : eNullBrush;

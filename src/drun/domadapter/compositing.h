@@ -38,7 +38,7 @@ public:
     // True if a mark with this opacity mask, and perhaps nothing but a fill, must be written as a group to look the
     // same in all readers: pdftocairo 22.12 forgets soft masks over lines, text and tiles, and MuPDF 1.21 applies a
     // colour's own opacity twice. The soft masks of PDF pages stay as they are.
-    bool masksGroup(const shared_ptr<IDOMBrush>& mask, const shared_ptr<IDOMBrush>& onlyFill) const;
+    bool masksGroup(const shared_ptr<IDOMBrush>& mask, const IDOMBrush* onlyFill) const;
 
     // ----- groups
     // The bounds are those of what will be painted, in user space. Empty bounds mean that they are unknown.

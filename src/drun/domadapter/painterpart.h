@@ -24,7 +24,7 @@ protected:
 
     // Counts the next node as work of the page, or ends the page when it takes too much.
     void countNode() {
-        constexpr uint64_t marksPerNode = 2;
+        constexpr uint64_t marksPerNode = 3;
         if (const rip_status status = rip_spend(m_ctx, marksPerNode * platform::work_budget::per_mark); failed(status))
             throw CEngineFailure{status};
     }

@@ -7,6 +7,7 @@
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domopacity.h"
 #include "dom/nodes/dompath.h"
+#include "dom/nodes/pathlook.h"
 #include "dom/paint/dombrush.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/paint/dommaskedbrush.h"
@@ -30,21 +31,22 @@ namespace {
 
 // Keeps the stroke parameters out of what follows.
 void setStrokeParameters(rip_context* ctx, const IDOMPathNode& path) {
+    const CDOMPathStyle& style = path.getLook().style.get();
     gstate& gs = *ctx->gs;
     static constexpr uint32_t caps[] = {0, 2, 1}, joins[] = {0, 2, 1}; // flat, square, round; miter, bevel, round
-    const int32_t cap = path.getStrokeStartLineCap(), join = path.getStrokeLineJoin();
+    const int32_t cap = style.startLineCap, join = style.lineJoin;
     gs.paint_flags &= ~uint32_t{paint_line_cap | paint_line_join | paint_stroke_adjust};
     gs.paint_flags |= caps[std::clamp(cap, 0, 2)] << 4 | joins[std::clamp(join, 0, 2)] << 6;
-    if (path.getStrokeAdjust())
+    if (style.adjusted)
         gs.paint_flags |= paint_stroke_adjust;
-    const double thickness = path.getStrokeThickness();
+    const double thickness = style.thickness;
     gs.half_line_width = static_cast<float>(thickness / 2);
     if (const std::optional<Matrix>& toUnits = getPageContext(ctx)->pixelsToUnits; toUnits && thickness == 0)
         gs.half_line_width = static_cast<float>(getSolidHairlineThickness(concat(toMatrix(gs.ctm), *toUnits)) / 2);
-    gs.miter_limit = static_cast<float>(std::max(path.getStrokeMiterLimit(), 1.0));
+    gs.miter_limit = static_cast<float>(std::max(style.miterLimit, 1.0));
 
     const double unit = thickness > 0 ? thickness : 1;
-    CEDLVector<double> dashes = path.isDashed() ? path.getStrokeDashArray() : CEDLVector<double>();
+    CEDLVector<double> dashes = style.isDashed() ? style.dashes : CEDLVector<double>();
     // The engine refuses a dash pattern of no length, which stands for a solid line.
     if (std::ranges::none_of(dashes, [unit](double length) { return static_cast<float>(length * unit) > 0; }))
         dashes.clear();
@@ -60,29 +62,28 @@ void setStrokeParameters(rip_context* ctx, const IDOMPathNode& path) {
     constexpr double longest = 1e30;
     for (size_t i = 0; i < dashes.size(); ++i)
         lengths->items[i] = ps_value::of_real(static_cast<float>(std::min(dashes[i] * unit, longest)));
-    const double offset = std::clamp(path.getStrokeDashOffset() * unit, -longest, longest);
+    const double offset = std::clamp(style.dashOffset * unit, -longest, longest);
     check(gs_setdash(ctx, lengths, static_cast<float>(offset)));
     gs_stroke_margin(&gs);
 }
 
 // The engine knows one kind of cap for a stroke. XPS clips mitres where the engine bevels them, and a line without a
 // length is a square there if its caps are, where the engine draws nothing.
-bool engineCanStroke(IDOMPathNode& path, const IDOMPathGeometry& geometry, bool draws) {
-    const int32_t cap = path.getStrokeStartLineCap();
-    if (cap != path.getStrokeEndLineCap() || cap == eCapTriangle || (path.isDashed() && path.getStrokeDashCap() != cap))
+bool engineCanStroke(const IDOMPathNode& path, const IDOMPathGeometry& geometry, bool draws) {
+    const CDOMPathStyle& style = path.getLook().style.get();
+    const int32_t cap = style.startLineCap;
+    if (cap != style.endLineCap || cap == eCapTriangle || (style.isDashed() && style.dashCap != cap))
         return false;
     if (geometryHasUnstrokedSegments(geometry))
         return false;
-    if (path.getStrokeMiterStyle() == eMiterBeveled)
+    if (style.miterStyle == eMiterBeveled)
         return true;
     if (cap == eCapSquare && geometryHasPoints(geometry))
         return false;
     // The engine draws curves as lines, which may form a sharper corner. It would then bevel one that is within the
     // limit.
     constexpr double lineStraysFromCurve = 0.2; // radians
-    return !(path.getStrokeMiterLimit() != 1 && path.getStrokeThickness() > 0 &&
-             path.getStrokeLineJoin() == eJoinMiter &&
-             strokeAffectedByMiterLimit(path, draws ? lineStraysFromCurve : 0));
+    return !strokeAffectedByMiterLimit(path, draws ? lineStraysFromCurve : 0);
 }
 
 // The space of the second mask lies within that of the first.
@@ -187,20 +188,25 @@ CPaintTask CPaths::paintPath(IDOMPathNode& path) { return isResource(path) ? wri
 CPaintTask CPaths::paintShape(IDOMPathNode& path) {
     if (m_space.clipIsEmpty())
         co_return;
-    // A band leaves most paths out, so this comes first: threads that ask for the same brush hold each other up.
+    // A band leaves most paths out, so this comes first.
     const Rect bounds = path.getBounds(false, true);
     Rect placed = bounds;
-    transformRectBounds(path.getRenderTransform(), placed);
+    const CDOMPathLook& look = path.getLook();
+    transformRectBounds(look.renderTransform.get(), placed);
     if (m_space.isOutsideClip(placed))
         co_return;
-    const float opacity = path.getOpacity();
+    const CDOMPathStyle& style = look.style.get();
+    const float opacity = style.opacity;
     if (opacity == 0 && m_around.dropsClearMarks())
         co_return;
-    const shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
-    shared_ptr<IDOMBrush> fill = path.getFill(), stroke = path.getStroke();
+    IDOMPathGeometry* const geometry = look.geometry.get();
+    // Threads that count references to one brush hold each other up. So those of the path are borrowed, and only what
+    // takes their place is kept here.
+    IDOMBrush *fill = look.fill.get(), *stroke = look.stroke.get();
+    shared_ptr<IDOMBrush> otherFill, otherStroke;
     if (fill && m_brushes.leavesOut(*fill))
         fill = nullptr;
-    const bool hasPen = path.getStrokeThickness() != 0 || path.getThinStroke();
+    const bool hasPen = style.thickness != 0 || style.thin;
     if (stroke && (!hasPen || m_brushes.leavesOut(*stroke)))
         stroke = nullptr;
     if (!geometry || (!fill && !stroke))
@@ -210,19 +216,21 @@ CPaintTask CPaths::paintShape(IDOMPathNode& path) {
         co_return;
     }
 
-    const CPlace place = m_space.enter(path.getRenderTransform(), path.getClip());
+    const CPlace place = m_space.enter(look.renderTransform.get(), style.clip);
     if (!m_space.clipIsEmpty() && (stroke || !m_space.isBesidePaper(bounds))) {
         if (!m_page.output && hasPrinterPixels(path)) {
             const Matrix toDevice = toMatrix(state().ctm);
-            fill = averagePrinterPixels(m_page.factory, fill, toDevice, m_space.clipBounds());
-            stroke = averagePrinterPixels(m_page.factory, stroke, toDevice, m_space.clipBounds());
+            otherFill = averagePrinterPixels(m_page.factory, fill, toDevice, m_space.clipBounds());
+            otherStroke = averagePrinterPixels(m_page.factory, stroke, toDevice, m_space.clipBounds());
+            fill = otherFill.get();
+            stroke = otherStroke.get();
         }
-        const shared_ptr<IDOMBrush> mask = path.getOpacityMask();
+        const shared_ptr<IDOMBrush>& mask = style.opacityMask;
         const tr_params outside = m_around.transparency;
-        co_await m_compositing.setNodeTransparency(opacity, path.getBlendMode(), mask, bounds, &path);
+        co_await m_compositing.setNodeTransparency(opacity, style.blendMode, mask, bounds, &path);
         // Fill and stroke are composited as one.
-        const bool plain = opacity == 1 && path.getBlendMode() == eBlendNormal && !mask && !m_around.knockout;
-        const auto splits = [&](const shared_ptr<IDOMBrush>& brush) {
+        const bool plain = opacity == 1 && style.blendMode == eBlendNormal && !mask && !m_around.knockout;
+        const auto splits = [&](IDOMBrush* brush) {
             if (!brush || !mask)
                 return false;
             // PDF would let the mask of an image, too, replace the node's.
@@ -244,13 +252,21 @@ CPaintTask CPaths::paintShape(IDOMPathNode& path) {
                    state().ctm_inv_det != 0;
         };
         if (fill) {
-            co_await m_compositing.splitBrush(fill, bounds);
+            if (fill->getBrushType() != eSolidColorBrush) {
+                otherFill = fill;
+                co_await m_compositing.splitBrush(otherFill, bounds);
+                fill = otherFill.get();
+            }
             co_await fillPath(path, *fill, *geometry, setEdges(*fill));
             m_around.transparency = marks;
         }
         if (stroke) {
-            co_await m_compositing.splitBrush(stroke, bounds);
-            stroke = m_brushes.fitToMark(stroke, bounds);
+            if (stroke->getBrushType() != eSolidColorBrush) {
+                otherStroke = stroke;
+                co_await m_compositing.splitBrush(otherStroke, bounds);
+                otherStroke = m_brushes.fitToMark(otherStroke, bounds);
+                stroke = otherStroke.get();
+            }
             co_await strokePath(path, *stroke, *geometry, setEdges(*stroke));
         }
         m_around.hardEdges = hardEdges;
@@ -299,8 +315,8 @@ CPaintTask CPaths::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeomet
 }
 
 CPaintTask CPaths::sendOutline(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule, bool isFill) {
-    co_await m_colors.setOverprint(isFill ? path.getFillOverprint() : path.getStrokeOverprint(),
-                                   path.getOverprintMode());
+    const CDOMPathStyle& style = path.getLook().style.get();
+    co_await m_colors.setOverprint(isFill ? style.fillOverprint : style.strokeOverprint, style.overprintMode);
     eBrushUse use = eBrushUse::paint;
     co_await m_brushes.setBrush(brush, colorManagementOf(path), use);
     if (use == eBrushUse::nothing)

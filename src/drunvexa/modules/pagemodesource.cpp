@@ -316,7 +316,24 @@ shared_ptr<CPageLevelMetadata> CPageModeSource::getPageLevelMetadata(uint32_t do
     metadata->domIds = details.linkTargets;
     unpackPageObjects(getDocumentLocked(document), page, *metadata);
     details.metadata = metadata;
+    if (!getDocumentLocked(document).metadata) // Without PDF objects the same record can be made again.
+        m_keptPages.emplace_back(document, page);
+    forgetOldPagesLocked();
     return metadata;
+}
+
+// Looks at two for each one that comes, so that those which are let go late are found, too.
+void CPageModeSource::forgetOldPagesLocked() {
+    constexpr size_t sparePages = 64;
+    for (int i = 0; i < 2 && m_keptPages.size() > sparePages; ++i) {
+        const auto place = m_keptPages.front();
+        m_keptPages.pop_front();
+        auto& metadata = m_documents[place.first].pages[place.second].metadata;
+        if (metadata->getRefCount() > 1)
+            m_keptPages.push_back(place);
+        else
+            metadata.reset();
+    }
 }
 
 void CPageModeSource::unpackPageObjects(const CDocumentDetails& document, uint32_t page, CPageLevelMetadata& metadata) {

@@ -8,6 +8,7 @@
 #include "controller/messages/litemessage.h"
 #include "controller/messages/progressmonitor.h"
 
+#include <deque>
 #include <exception>
 #include <map>
 
@@ -83,6 +84,7 @@ private:
     bool pageExistsLocked(uint32_t document, uint32_t page);
     CPageDetails* findPageLocked(uint32_t document, uint32_t page);
     CPageDetails& getPageLocked(uint32_t document, uint32_t page);
+    void forgetOldPagesLocked();
     shared_ptr<DIZ::IDOMFixedPage> fetchPageLocked(uint32_t document, uint32_t page, bool headerOnly);
 
     const shared_ptr<IAbort> m_abort;
@@ -94,6 +96,7 @@ private:
     shared_ptr<DIZ::IDOMDocumentSequence> m_sequence;
     shared_ptr<DIZ::CJob> m_job;
     std::vector<CDocumentDetails> m_documents;
+    std::deque<std::pair<uint32_t, uint32_t>> m_keptPages; // Their metadata can be forgotten once nobody holds them.
     bool m_complete = false;
     std::exception_ptr m_inputError;
 };

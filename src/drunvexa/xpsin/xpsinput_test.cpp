@@ -589,8 +589,13 @@ TEST_F(XPSInput, anOpenPackageNeedsLittleMemoryForEachDocument) {
     const size_t before = mallinfo2().uordblks;
     const shared_ptr<IDocumentAssembly> assembly = input()->open(file);
     EXPECT_EQ(assembly->getNumDocuments(), count);
-    EXPECT_LT((mallinfo2().uordblks - before) / count, 1000u);
-    EXPECT_EQ(assembly->getDocument(count - 1)->getPage(0)->getContent()->getWidth(), 40);
+    const size_t opened = mallinfo2().uordblks;
+    EXPECT_LT((opened - before) / count, 1000u);
+    for (uint32_t i = 0; i < count; ++i) {
+        EXPECT_EQ(assembly->getDocument(i)->getPage(0)->getCropBox().width, 40);
+        dynamic_cast<CDocAssembly&>(*assembly).releaseDocument(i);
+    }
+    EXPECT_LT((mallinfo2().uordblks - opened) / count, 250u);
 }
 
 TEST_F(XPSInput, theFilterWritesThePagesOfItsRange) {

@@ -154,7 +154,9 @@ const std::shared_ptr<const cms_transform>& transform_of(cms_profile_table& tabl
             return transform;
     key.source = source;
     key.destination = destination;
-    return table.transforms.emplace_back(key, cms_find_transform(key)).second;
+    // All threads have the same transform. Each counts its own references, by which alone that one is held.
+    const auto held = std::make_shared<const std::shared_ptr<const cms_transform>>(cms_find_transform(key));
+    return table.transforms.emplace_back(key, std::shared_ptr<const cms_transform>(held, held->get())).second;
 }
 
 const cms_profile_entry* link_between(const cms_profile_table& table, int32_t from, int32_t to) {

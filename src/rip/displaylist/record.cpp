@@ -49,6 +49,10 @@ uint8_t* piece(dl_store& s, size_t size, dl_position& at, rip_status* error) {
     return bytes + sizeof(dl_items);
 }
 
+// The page's own list goes to a file when it is long. Three million strokes make half a gigabyte of it, and a few bytes
+// can place thousands of pictures that each have a gigabyte of samples.
+constexpr uint64_t per_page_byte = 2 * platform::work_budget::per_byte;
+
 // The record's fixed part, with `more` bytes behind it. Null: *error tells why.
 template<class Record>
 Record* put(dl_store& s, dl_record kind, size_t more, rip_status* error, dl_position* where = nullptr) {
@@ -56,10 +60,8 @@ Record* put(dl_store& s, dl_record kind, size_t more, rip_status* error, dl_posi
     const size_t size = (sizeof(Record) + more + 7) & ~size_t{7};
     // What patterns, forms and soft masks hold may stand in others, and so on. Patterns within patterns grow the
     // fastest, and each thread keeps their cells for itself, so these end at some 300 MB. A map with thousands of
-    // hatched areas has a quarter of that. The page's own list goes to a file when it is long, and three million
-    // strokes make half a gigabyte of it.
+    // hatched areas has a quarter of that.
     using platform::work_budget;
-    constexpr uint64_t per_page_byte = 20;
     const bool has_cells = s.budget.whole == &s.ctx->lists->with_cells;
     *error = s.is_page ? rip_spend(s.ctx, size * per_page_byte)
                        : rip_spend_on_kept(s.ctx, size * work_budget::per_kept_byte * (has_cells ? 8 : 1));
@@ -719,8 +721,9 @@ using byte_span = std::span<const uint8_t>;
 
 rip_status put_piece(rip_context* ctx, const display_list& list, dl_stream& stream, row_groups& g, byte_span bytes) {
     // A few bytes can make thousands of patterns, each with a picture of its own.
-    if (list.is_pattern_cell)
-        RETURN_IF_FAILED(rip_spend_on_kept(ctx, bytes.size() * 2 * platform::work_budget::per_kept_byte));
+    RETURN_IF_FAILED(list.is_pattern_cell
+                         ? rip_spend_on_kept(ctx, bytes.size() * 2 * platform::work_budget::per_kept_byte)
+                         : rip_spend(ctx, bytes.size() * per_page_byte));
     rip_status error = rip_status::ok;
     dl_position at;
     uint8_t* const to = stream.append(ctx, bytes.size(), at, &error);

@@ -38,7 +38,7 @@ public:
     // file.
     virtual std::span<const std::byte> program() const { return {}; }
     // About how many units of a page's budget a point may take. Whoever evaluates many points spends them.
-    virtual uint64_t work() const { return 20 + program().size(); }
+    virtual uint64_t work() const { return 20 + 2 * program().size(); }
 
 protected:
     virtual rip_status evaluate(const float* in, float* out) const = 0; // The inputs lie in the domain.

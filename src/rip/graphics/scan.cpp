@@ -438,7 +438,7 @@ public:
 
     // The result is false when memory is short, or the page has spent its budget.
     bool run(fill_rule rule, bool keep_thin) {
-        constexpr uint64_t per_crossing = 20, per_move = 5;
+        constexpr uint64_t per_crossing = 50, per_move = 5;
         while (row < end_row) {
             const int32_t sorted = active_count;
             if (!activate_new_edges() || failed(rip_spend(ctx, static_cast<uint64_t>(active_count) * per_crossing)))
