@@ -185,10 +185,12 @@ private:
         const double reachOfEdge = 2 * m_half, reachOfMiter = reachOfEdge * std::max(m_style.miterLimit, 1.0);
         const bool startIsSeen = mayBeSeen({curve[0]}, reachOfMiter), endIsSeen = mayBeSeen({end}, reachOfMiter);
         bool first = startIsSeen;
-        // The lines next to a corner decide where the tip of its miter lies, so they have to be those of a whole curve.
+        // The lines next to a corner decide where the tip of its miter lies, and each line where the edge of the next
+        // one begins. So those that are seen, or make such a tip, have neighbours as fine as in the whole curve.
         const auto matters = [&](const Point part[4]) {
-            return mayBeSeen({part[0], part[1], part[2], part[3]}, reachOfEdge) ||
-                   (startIsSeen && part[0] == curve[0]) || (endIsSeen && part[3] == end);
+            const double near = 4 * (length(part[1] - part[0]) + length(part[2] - part[1]) + length(part[3] - part[2]));
+            return mayBeSeen({part[0], part[1], part[2], part[3]}, reachOfEdge + near) ||
+                   (startIsSeen && length(part[0] - curve[0]) <= near) || (endIsSeen && length(end - part[3]) <= near);
         };
         const auto add = [&](const Point& point) {
             Point step = point - last;

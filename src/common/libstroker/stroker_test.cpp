@@ -61,15 +61,17 @@ int windingAround(const IDOMPathGeometry& geometry, const Point& p) {
     return winding;
 }
 
-std::vector<Point> pointsWithin(const IDOMPathGeometry& geometry, const Rect& area) {
+// The lines between neighbouring points of the outline that may cross the area.
+std::vector<std::pair<Point, Point>> linesIn(const IDOMPathGeometry& geometry, const Rect& area) {
     const CDOMPointsList elements = getSimpleElements(geometry, true);
-    std::vector<Point> points;
-    for (uint32_t i = 0; i < elements.size(); ++i) {
-        const Point p = geometry.getTransform().map(elements.point(i));
-        if (p.x >= area.x && p.x <= area.x + area.width && p.y >= area.y && p.y <= area.y + area.height)
-            points.push_back(p);
+    std::vector<std::pair<Point, Point>> lines;
+    for (uint32_t i = 1; i < elements.size(); ++i) {
+        const Point a = elements.point(i - 1), b = elements.point(i);
+        if (std::max(a.x, b.x) >= area.x && std::min(a.x, b.x) <= area.x + area.width && std::max(a.y, b.y) >= area.y &&
+            std::min(a.y, b.y) <= area.y + area.height && elements.kind(i) != eMoveTo && elements.kind(i) != eEndPath)
+            lines.emplace_back(a, b);
     }
-    return points;
+    return lines;
 }
 
 double distanceTo(const Point& a, const Point& b, const Point& p) {
@@ -440,6 +442,8 @@ TEST_F(StrokerTest, CurvesAreCoarseWhereTheyCannotBeSeen) {
         const auto part = strokeGeometry(factory, *geometry, Matrix(), style, &seen);
         all += getSimpleElements(*whole, true).size();
         left += getSimpleElements(*part, true).size();
+        // An edge that moves by a hair from one band of a page to the next paints other pixels.
+        EXPECT_TRUE(linesIn(*part, seen) == linesIn(*whole, seen)) << path;
         for (int i = 0; i < 100; ++i) {
             const Point p{100 + double(random() % 5000) / 100, 100 + double(random() % 5000) / 100};
             EXPECT_EQ(windingAround(*part, p) != 0, windingAround(*whole, p) != 0)
@@ -449,8 +453,6 @@ TEST_F(StrokerTest, CurvesAreCoarseWhereTheyCannotBeSeen) {
     EXPECT_LT(left, all / 2);
 }
 
-// Each band of a page sees other parts of a stroke. A tip that moved by a hair from one to the next would paint other
-// pixels.
 TEST_F(StrokerTest, TipsOfCurvesLieAlikeWhereTheirCornerCannotBeSeen) {
     CStrokeStyle style;
     style.miterLimit = 20;
@@ -460,9 +462,9 @@ TEST_F(StrokerTest, TipsOfCurvesLieAlikeWhereTheirCornerCannotBeSeen) {
                                  "M 124,140 C 125,170 140,300 150,400 L 90,400 C 100,300 123,170 124,140 Z"}) {
             const auto geometry = IDOMPathGeometry::createFromAbbreviatedString(factory, path);
             const Rect tip{100, 0, 50, 139 - 2 * thickness};
-            const std::vector<Point> whole = pointsWithin(*strokeGeometry(factory, *geometry, Matrix(), style), tip);
+            const auto whole = linesIn(*strokeGeometry(factory, *geometry, Matrix(), style), tip);
             EXPECT_FALSE(whole.empty()) << path << " of " << thickness;
-            EXPECT_EQ(pointsWithin(*strokeGeometry(factory, *geometry, Matrix(), style, &tip), tip), whole)
+            EXPECT_EQ(linesIn(*strokeGeometry(factory, *geometry, Matrix(), style, &tip), tip), whole)
                 << path << " of " << thickness;
         }
     }
