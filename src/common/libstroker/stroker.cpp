@@ -777,24 +777,16 @@ shared_ptr<IDOMNode> evenOutHairline(IEDLClassFactory* factory, IDOMPathNode& pa
     return even;
 }
 
-bool geometryHasUnstrokedSegments(const IDOMPathGeometry& geometry) {
-    if (const auto list = getPointsList(geometry)) {
-        for (uint32_t i = 0; i < list->elements.size(); ++i) {
-            eElementKind kind = list->elements.kind(i);
-            if (kind != eMoveTo && kind != eEndPath && !list->elements.flag(i))
-                return true;
-        }
-        return false;
+bool hasUnstrokedSegments(const CDOMPointsList& elements) {
+    for (uint32_t i = 0; i < elements.size(); ++i) {
+        const eElementKind kind = elements.kind(i);
+        if (kind != eMoveTo && kind != eEndPath && !elements.flag(i))
+            return true;
     }
-    for (const shared_ptr<IDOMPathFigure>& figure : geometry.getFigures())
-        for (const shared_ptr<IDOMPathSegment>& segment : figure->getSegments())
-            if (!segment->isStroked())
-                return true;
     return false;
 }
 
-bool geometryHasPoints(const IDOMPathGeometry& geometry) {
-    const CDOMPointsList elements = getSimpleElements(geometry, false);
+bool hasPoints(const CDOMPointsList& elements) {
     enum { nothing, point, line } drawn = nothing; // since the last move
     Point start;
     for (uint32_t i = 0; i < elements.size(); ++i) {

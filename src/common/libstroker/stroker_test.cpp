@@ -362,8 +362,8 @@ TEST_F(StrokerTest, UnstrokedLinesCutThePath) {
     builder->lineTo({0, 10}, true, true);
     builder->close(true);
     auto geometry = builder->createGeometry(factory, eFillNonZero);
-    EXPECT_TRUE(geometryHasUnstrokedSegments(*geometry));
-    EXPECT_TRUE(geometryHasUnstrokedSegments(*geometry->getExpandedGeometry(factory)));
+    EXPECT_TRUE(hasUnstrokedSegments(getSimpleElements(*geometry, false)));
+    EXPECT_TRUE(hasUnstrokedSegments(getSimpleElements(*geometry->getExpandedGeometry(factory), false)));
     auto outline = strokeGeometry(factory, *geometry, Matrix(), style);
     for (Point p : {Point{5, 0}, {10.9, 0}, {10.9, 10}, {-0.9, -0.9}, {-0.9, 10.9}})
         EXPECT_NE(windingAround(*outline, p), 0) << p.x << "," << p.y;
