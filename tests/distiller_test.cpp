@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <malloc.h>
 #include <sstream>
 
 namespace {
@@ -297,6 +298,18 @@ TEST(DistillerPages, theJobDecidesWhatAPageIs) {
     }
 }
 
+// Mailings have pages by the hundred thousand.
+TEST(DistillerPages, theyNeedLittleMemoryUntilTheEnd) {
+    constexpr size_t count = 1000;
+    PsInstance instance("", "%lib%distinit.ps");
+    const auto showPages = [&instance] {
+        instance.feed(std::to_string(count) + " { 1 2 3 4 rectfill showpage } repeat\n");
+        return mallinfo2().uordblks;
+    };
+    const size_t before = showPages();
+    EXPECT_LT((showPages() - before) / count, 700u);
+}
+
 // Pages that share some forms and graphics states, and a stream that is too long for memory.
 const std::string manyPages = smallPage + R"(
     /forms [ 1 1 4 { [ exch /pop cvx exch 0 1 2 /rectfill cvx ] cvx
@@ -471,6 +484,8 @@ TEST(DistillerMarks, buildTheDocument) {
          "stream AB"},
         {"[/_objdef {d} /type /dict /OBJ pdfmark [{d} << 3 (x) >> /PUT pdfmark [{Catalog} << /X {d} >> /PUT pdfmark",
          "<< /i3 (x) >>"},
+        {"showpage [{PrevPage} << /X (late) >> /PUT pdfmark",
+         "/Resources << /ProcSet [ /PDF ] >> /Type /Page /X (late) >>"},
         {"[/Span << /Lang (en) >> /BDC pdfmark [/StBMC pdfmark [/EMC pdfmark", "f EMC"},
         {"[/_objdef {a} /type /array /OBJ pdfmark [{a} 1 [7 8] /PUTINTERVAL pdfmark [{a} 2 [9 9] /PUTINTERVAL pdfmark "
          "[{Catalog} << /X {a} >> /PUT pdfmark",

@@ -26,8 +26,10 @@ void CRenderedBuffer::resize(uint32_t width, uint32_t rows, uint32_t planes, uin
 }
 
 uint32_t limitBandHeight(uint32_t rows, uint32_t width) {
-    constexpr uint64_t mostBandPixels = 1 << 26;
-    while (uint64_t{rows} * width > mostBandPixels && rows > 1)
+    // Each thread holds a band, packs it into another buffer, and its engine takes as much as some more rows.
+    constexpr uint32_t widestPlot = 1 << 15, engineRows = 16;
+    constexpr uint64_t mostPixels = 1 << 24;
+    while (width > widestPlot && (uint64_t{rows} + engineRows) * width > mostPixels && rows > 1)
         rows /= 2;
     return rows;
 }

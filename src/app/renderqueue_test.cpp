@@ -17,7 +17,7 @@
 
 TEST(BandHeight, isLoweredOnlyForEnormouslyWidePages) {
     EXPECT_EQ(limitBandHeight(2048, 30'000), 2048u);
-    EXPECT_EQ(limitBandHeight(512, 4'000'000), 16u);
+    EXPECT_EQ(limitBandHeight(512, 750'000), 4u);
 }
 
 TEST(OverprintPreview, eachInkLetsThroughWhatItDoesNotCover) {

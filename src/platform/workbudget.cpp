@@ -1,6 +1,7 @@
 #include "platform/workbudget.h"
 
 #include "platform/environment.h"
+#include "platform/memory.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -27,10 +28,14 @@ work_budget::work_budget(uint64_t input_bytes, uint64_t pixels)
       m_left_to_keep(m_left - room_for(pixels, room_per_pixel)) {}
 
 uint64_t most_memory_for(uint64_t source_bytes) {
-    // A program may well paint each point of a picture by itself. Hatches and grids of three million equal strokes are
-    // files of some hundred kilobytes.
+    // Hatches and grids of three million equal strokes are files of some hundred kilobytes.
     constexpr uint64_t least = uint64_t{768} << 20, for_each_byte = 300;
     return std::max(least, room_for(source_bytes, for_each_byte));
+}
+
+uint64_t most_memory_for_program(uint64_t source_bytes) {
+    // Four million small pictures or letters take 2 GB.
+    return std::max(most_memory_for(source_bytes), std::min(physical_memory(), address_space_limit()) / 8);
 }
 
 void work_budget::add_input(uint64_t bytes) {

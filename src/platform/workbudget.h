@@ -66,5 +66,8 @@ private:
 // page of a few megabytes needs no more than 100 bytes for each of its own. But a few kilobytes that were compressed
 // well, or a program of one line, can ask for all memory that there is.
 uint64_t most_memory_for(uint64_t source_bytes);
+// Does so for the pages of a program. Its few lines may paint each point of a picture by itself, and it took the time
+// to do so for each mark, so that only the machine's memory or `ulimit -v` bounds them.
+uint64_t most_memory_for_program(uint64_t source_bytes);
 
 } // namespace platform

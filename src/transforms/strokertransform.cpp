@@ -8,6 +8,7 @@
 #include "dom/paint/domimagebrush.h"
 #include "dom/paint/domtilingbrush.h"
 #include "dom/paint/domvisualbrush.h"
+#include "dom/geometry/domcompactgeometry.h"
 #include "dom/geometry/domgeometry.h"
 #include "transforms/framework/transformcommon.h"
 
@@ -221,14 +222,14 @@ private:
         return rules.all || has(rules.lineCaps, start) || has(rules.lineCaps, end) ||
                (rules.mismatchedCaps && start != end) || has(rules.lineJoins, path.getStrokeLineJoin()) ||
                (rules.untiledBrushes && isUntiled(*path.getStroke())) ||
-               (rules.unstrokedSegments && geometryHasUnstrokedSegments(*path.getGeometry()));
+               (rules.unstrokedSegments && hasUnstrokedSegments(getSimpleElements(*path.getGeometry(), false)));
     }
 
     // Tells whether the stroke would look different under the other miter style.
     bool showsMiterStyle(IDOMPathNode& path, const Matrix& m) const {
         if (!has(m_rules.miterStyles, path.getStrokeMiterStyle()))
             return false;
-        if (path.getStrokeStartLineCap() == eCapSquare && geometryHasPoints(*path.getGeometry()))
+        if (path.getStrokeStartLineCap() == eCapSquare && hasPoints(getSimpleElements(*path.getGeometry(), false)))
             return true;
         if (path.getStrokeLineJoin() != eJoinMiter)
             return false;

@@ -158,17 +158,18 @@ private:
         m_rows = rows;
         m_length = rows.getRowBytes();
         m_stride = rows.planes + m_length;
-        m_pixels.assign(m_stride * (groupRows + 1), 0);
-        m_filtered.resize((m_length + 1) * groupRows);
+        m_groupRows = std::min(groupRows, rows.rows);
+        m_pixels.assign(m_stride * (m_groupRows + 1), 0);
+        m_filtered.resize((m_length + 1) * m_groupRows);
         m_deflater.restart();
     }
 
     template<class Deflater, class F> CPackedRows packWith(Deflater& deflater, F&& filterOfGroup) {
         CPackedRows packed;
         packed.rows = m_rows.rows;
-        for (uint32_t first = 0; first < m_rows.rows; first += groupRows) {
-            const uint32_t count = std::min(groupRows, m_rows.rows - first);
-            std::memcpy(pixels(-1), pixels(groupRows - 1), m_length);
+        for (uint32_t first = 0; first < m_rows.rows; first += m_groupRows) {
+            const uint32_t count = std::min(m_groupRows, m_rows.rows - first);
+            std::memcpy(pixels(-1), pixels(m_groupRows - 1), m_length);
             for (uint32_t row = 0; row < count; ++row)
                 m_rows.interleave(first + row, pixels(row));
             const eFilter filter = filterOfGroup(count);
@@ -215,6 +216,7 @@ private:
     }
 
     CPlanarRows m_rows;
+    uint32_t m_groupRows = 0;          // Fewer than usual in the low bands of enormously wide pages.
     size_t m_length = 0, m_stride = 0; // of a row in m_pixels: without and with the zeros in front of it
     std::vector<uint8_t> m_pixels, m_filtered, m_trialOutput;
     CDeflater m_deflater, m_trial;

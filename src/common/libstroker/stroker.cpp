@@ -183,10 +183,14 @@ private:
             turnInto(leaving, arriving);
         Point last = curve[0];
         const double reachOfEdge = 2 * m_half, reachOfMiter = reachOfEdge * std::max(m_style.miterLimit, 1.0);
-        bool first = mayBeSeen({curve[0]}, reachOfMiter);
-        const bool endIsSeen = mayBeSeen({end}, reachOfMiter);
+        const bool startIsSeen = mayBeSeen({curve[0]}, reachOfMiter), endIsSeen = mayBeSeen({end}, reachOfMiter);
+        bool first = startIsSeen;
+        // The lines next to a corner decide where the tip of its miter lies, and each line where the edge of the next
+        // one begins. So those that are seen, or make such a tip, have neighbours as fine as in the whole curve.
         const auto matters = [&](const Point part[4]) {
-            return mayBeSeen({part[0], part[1], part[2], part[3]}, reachOfEdge);
+            const double near = 4 * (length(part[1] - part[0]) + length(part[2] - part[1]) + length(part[3] - part[2]));
+            return mayBeSeen({part[0], part[1], part[2], part[3]}, reachOfEdge + near) ||
+                   (startIsSeen && length(part[0] - curve[0]) <= near) || (endIsSeen && length(end - part[3]) <= near);
         };
         const auto add = [&](const Point& point) {
             Point step = point - last;
@@ -773,24 +777,16 @@ shared_ptr<IDOMNode> evenOutHairline(IEDLClassFactory* factory, IDOMPathNode& pa
     return even;
 }
 
-bool geometryHasUnstrokedSegments(const IDOMPathGeometry& geometry) {
-    if (const auto list = getPointsList(geometry)) {
-        for (uint32_t i = 0; i < list->elements.size(); ++i) {
-            eElementKind kind = list->elements.kind(i);
-            if (kind != eMoveTo && kind != eEndPath && !list->elements.flag(i))
-                return true;
-        }
-        return false;
+bool hasUnstrokedSegments(const CDOMPointsList& elements) {
+    for (uint32_t i = 0; i < elements.size(); ++i) {
+        const eElementKind kind = elements.kind(i);
+        if (kind != eMoveTo && kind != eEndPath && !elements.flag(i))
+            return true;
     }
-    for (const shared_ptr<IDOMPathFigure>& figure : geometry.getFigures())
-        for (const shared_ptr<IDOMPathSegment>& segment : figure->getSegments())
-            if (!segment->isStroked())
-                return true;
     return false;
 }
 
-bool geometryHasPoints(const IDOMPathGeometry& geometry) {
-    const CDOMPointsList elements = getSimpleElements(geometry, false);
+bool hasPoints(const CDOMPointsList& elements) {
     enum { nothing, point, line } drawn = nothing; // since the last move
     Point start;
     for (uint32_t i = 0; i < elements.size(); ++i) {

@@ -5,6 +5,8 @@
 
 namespace DIZ {
 
+class CDOMPointsList;
+
 struct CStrokeStyle {
     double thickness = 1;
     double miterLimit = 10;
@@ -38,9 +40,10 @@ double getSolidHairlineThickness(const Matrix& toPage);
 shared_ptr<IDOMNode> evenOutHairline(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& parentToPage,
                                      const Rect* page);
 
-bool geometryHasUnstrokedSegments(const IDOMPathGeometry& geometry);
+// The following two take the elements that getSimpleElements returns.
+bool hasUnstrokedSegments(const CDOMPointsList& elements);
 // Tells whether any subpath has lines, but none that leaves its start.
-bool geometryHasPoints(const IDOMPathGeometry& geometry);
+bool hasPoints(const CDOMPointsList& elements);
 // Tells whether any corner is so sharp that the miter limit cuts it. Where a curve takes part in the corner, an angle
 // that is wider by less than the margin (in radians) counts, too. A curve whose control point lies on its end takes
 // part only if `taperingCurves` is set. Drawings are full of hairs and leaves with such tips, and their thin outlines

@@ -61,6 +61,19 @@ int windingAround(const IDOMPathGeometry& geometry, const Point& p) {
     return winding;
 }
 
+// The lines between neighbouring points of the outline that may cross the area.
+std::vector<std::pair<Point, Point>> linesIn(const IDOMPathGeometry& geometry, const Rect& area) {
+    const CDOMPointsList elements = getSimpleElements(geometry, true);
+    std::vector<std::pair<Point, Point>> lines;
+    for (uint32_t i = 1; i < elements.size(); ++i) {
+        const Point a = elements.point(i - 1), b = elements.point(i);
+        if (std::max(a.x, b.x) >= area.x && std::min(a.x, b.x) <= area.x + area.width && std::max(a.y, b.y) >= area.y &&
+            std::min(a.y, b.y) <= area.y + area.height && elements.kind(i) != eMoveTo && elements.kind(i) != eEndPath)
+            lines.emplace_back(a, b);
+    }
+    return lines;
+}
+
 double distanceTo(const Point& a, const Point& b, const Point& p) {
     double dx = b.x - a.x, dy = b.y - a.y, square = dx * dx + dy * dy;
     double t = square > 0 ? std::clamp(((p.x - a.x) * dx + (p.y - a.y) * dy) / square, 0.0, 1.0) : 0;
@@ -349,8 +362,8 @@ TEST_F(StrokerTest, UnstrokedLinesCutThePath) {
     builder->lineTo({0, 10}, true, true);
     builder->close(true);
     auto geometry = builder->createGeometry(factory, eFillNonZero);
-    EXPECT_TRUE(geometryHasUnstrokedSegments(*geometry));
-    EXPECT_TRUE(geometryHasUnstrokedSegments(*geometry->getExpandedGeometry(factory)));
+    EXPECT_TRUE(hasUnstrokedSegments(getSimpleElements(*geometry, false)));
+    EXPECT_TRUE(hasUnstrokedSegments(getSimpleElements(*geometry->getExpandedGeometry(factory), false)));
     auto outline = strokeGeometry(factory, *geometry, Matrix(), style);
     for (Point p : {Point{5, 0}, {10.9, 0}, {10.9, 10}, {-0.9, -0.9}, {-0.9, 10.9}})
         EXPECT_NE(windingAround(*outline, p), 0) << p.x << "," << p.y;
@@ -429,6 +442,8 @@ TEST_F(StrokerTest, CurvesAreCoarseWhereTheyCannotBeSeen) {
         const auto part = strokeGeometry(factory, *geometry, Matrix(), style, &seen);
         all += getSimpleElements(*whole, true).size();
         left += getSimpleElements(*part, true).size();
+        // An edge that moves by a hair from one band of a page to the next paints other pixels.
+        EXPECT_TRUE(linesIn(*part, seen) == linesIn(*whole, seen)) << path;
         for (int i = 0; i < 100; ++i) {
             const Point p{100 + double(random() % 5000) / 100, 100 + double(random() % 5000) / 100};
             EXPECT_EQ(windingAround(*part, p) != 0, windingAround(*whole, p) != 0)
@@ -436,6 +451,23 @@ TEST_F(StrokerTest, CurvesAreCoarseWhereTheyCannotBeSeen) {
         }
     }
     EXPECT_LT(left, all / 2);
+}
+
+TEST_F(StrokerTest, TipsOfCurvesLieAlikeWhereTheirCornerCannotBeSeen) {
+    CStrokeStyle style;
+    style.miterLimit = 20;
+    for (double thickness : {0.5, 1.5, 3.0, 6.0}) {
+        style.thickness = thickness;
+        for (const char* path : {"M 110,400 C 110,300 122,160 124,140 C 126,160 140,300 150,400",
+                                 "M 124,140 C 125,170 140,300 150,400 L 90,400 C 100,300 123,170 124,140 Z"}) {
+            const auto geometry = IDOMPathGeometry::createFromAbbreviatedString(factory, path);
+            const Rect tip{100, 0, 50, 139 - 2 * thickness};
+            const auto whole = linesIn(*strokeGeometry(factory, *geometry, Matrix(), style), tip);
+            EXPECT_FALSE(whole.empty()) << path << " of " << thickness;
+            EXPECT_EQ(linesIn(*strokeGeometry(factory, *geometry, Matrix(), style, &tip), tip), whole)
+                << path << " of " << thickness;
+        }
+    }
 }
 
 // What is left out must not move the other dashes, wherever the line turns.

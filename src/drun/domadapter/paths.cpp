@@ -4,6 +4,7 @@
 #include "controller/values/edlhash.h"
 #include "dom/domhashing.h"
 #include "dom/domproperties.h"
+#include "dom/geometry/domcompactgeometry.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domopacity.h"
 #include "dom/nodes/dompath.h"
@@ -69,16 +70,16 @@ void setStrokeParameters(rip_context* ctx, const IDOMPathNode& path) {
 
 // The engine knows one kind of cap for a stroke. XPS clips mitres where the engine bevels them, and a line without a
 // length is a square there if its caps are, where the engine draws nothing.
-bool engineCanStroke(const IDOMPathNode& path, const IDOMPathGeometry& geometry, bool draws) {
+bool engineCanStroke(const IDOMPathNode& path, const CDOMPointsList& elements, bool draws) {
     const CDOMPathStyle& style = path.getLook().style.get();
     const int32_t cap = style.startLineCap;
     if (cap != style.endLineCap || cap == eCapTriangle || (style.isDashed() && style.dashCap != cap))
         return false;
-    if (geometryHasUnstrokedSegments(geometry))
+    if (hasUnstrokedSegments(elements))
         return false;
     if (style.miterStyle == eMiterBeveled)
         return true;
-    if (cap == eCapSquare && geometryHasPoints(geometry))
+    if (cap == eCapSquare && hasPoints(elements))
         return false;
     // The engine draws curves as lines, which may form a sharper corner. It would then bevel one that is within the
     // limit.
@@ -136,7 +137,7 @@ ps_owner<rip_path*> CPaths::outlineOfObject(IDOMTransparencyGroup& group) {
     auto &filled = static_cast<IDOMPathNode&>(*first), &stroked = static_cast<IDOMPathNode&>(*second);
     const shared_ptr<IDOMPathGeometry> filledShape = filled.getGeometry(), strokedShape = stroked.getGeometry();
     if (!filledShape || !strokedShape || !isOneObject(filled, stroked) ||
-        !engineCanStroke(stroked, *strokedShape, false))
+        !engineCanStroke(stroked, getSimpleElements(*strokedShape, false), false))
         return {};
     ps_owner fill = m_space.makePath(*filledShape, true);
     const rip_matrix outside = state().user_ctm;
@@ -348,7 +349,8 @@ CPaintTask CPaths::fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip_path*
 }
 
 CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, bool hardens) {
-    const bool byEngine = engineCanStroke(path, geometry, !m_page.output);
+    CDOMPointsList elements = getSimpleElements(geometry, false);
+    const bool byEngine = engineCanStroke(path, elements, !m_page.output);
     shared_ptr<IDOMPathGeometry> area;
     if (!byEngine) {
         // A dashed line may go on for ever. A written page keeps what lies around it, too, but forms and cells are cut.
@@ -369,11 +371,13 @@ CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
                               isBounded ? &seen : nullptr);
         if (!area)
             co_return;
+        elements = getSimpleElements(*area, false);
     }
-    const ps_owner outline = m_space.makePath(byEngine ? geometry : *area, false);
+    const ps_owner outline = m_space.makePath(elements, (byEngine ? geometry : *area).getTransform(), false);
     if (!outline)
         co_return;
-    area = nullptr;  // It can be a hundred megabytes.
+    elements.clear(); // These can be a hundred megabytes.
+    area = nullptr;
     if (!byEngine) { // A short page can have a long line stroked thousands of times.
         constexpr uint64_t perOutlinePoint = 300;
         co_await engine(rip_spend(m_ctx, outline->count * perOutlinePoint));

@@ -187,7 +187,10 @@ void CUserSpace::concatTransform(const Matrix& m) {
 void CUserSpace::setTransform(const rip_matrix& m) { gs_set_ctm_of(m_ctx, m_ctx->gs, m); }
 
 ps_owner<rip_path*> CUserSpace::makePath(const IDOMPathGeometry& geometry, bool filledOnly) {
-    const CDOMPointsList elements = getSimpleElements(geometry, filledOnly);
+    return makePath(getSimpleElements(geometry, filledOnly), geometry.getTransform(), filledOnly);
+}
+
+ps_owner<rip_path*> CUserSpace::makePath(const CDOMPointsList& elements, const Matrix& transform, bool filledOnly) {
     if (elements.empty())
         return {};
     // A map can be one path of millions of figures, of which each band fills a few.
@@ -195,7 +198,7 @@ ps_owner<rip_path*> CUserSpace::makePath(const IDOMPathGeometry& geometry, bool 
     const rip_path* clip = state().clip;
     const bool leavesOut = filledOnly && elements.size() > longPath && clip && clip->flags & path_box_valid &&
                            !m_page.output && !m_around.isInCell && !paintsLetter();
-    CPathMaker maker(m_ctx, concat(geometry.getTransform(), toMatrix(state().ctm)), elements.size(),
+    CPathMaker maker(m_ctx, concat(transform, toMatrix(state().ctm)), elements.size(),
                      leavesOut ? &clip->box : nullptr);
     for (uint32_t i = 0; i < elements.size(); ++i)
         switch (elements.kind(i)) {

@@ -7,6 +7,10 @@
 
 #include <optional>
 
+namespace DIZ {
+class CDOMPointsList;
+}
+
 namespace DIZ::domadapter {
 
 // A node's matrix and clip are in force from CUserSpace::enter until leave.
@@ -34,6 +38,8 @@ public:
     // ----- paths in device space
     // Returns null if the path would be empty.
     rip::ps_owner<rip_path*> makePath(const IDOMPathGeometry& geometry, bool filledOnly);
+    // Makes it from the elements that getSimpleElements returns, with the geometry's transform.
+    rip::ps_owner<rip_path*> makePath(const CDOMPointsList& elements, const Matrix& transform, bool filledOnly);
     rip::ps_owner<rip_path*> makeTilePath(const IDOMImageBrush& image);
     // True if the outline, in device space, surrounds all of the brush's image.
     bool enclosesImage(const rip_path& outline, const IDOMBrush& brush);

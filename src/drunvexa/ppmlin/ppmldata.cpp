@@ -44,6 +44,9 @@ std::string decodePercents(std::string_view text) {
 } // namespace
 
 CPackage::CPackage(const shared_ptr<IDrunVexa>& root, const shared_ptr<IRAInputStream>& stream) : m_root(root) {
+    stream->open();
+    m_size = uint64_t(std::max<int64_t>(stream->getLength(), 0));
+    stream->close();
     try {
         m_zip = IZip::openOrRepair(root, stream);
     } catch (const IEDLError& error) {
@@ -99,7 +102,7 @@ std::string CPackage::findEntry(const std::string& source) {
 shared_ptr<IInputStream> CPackage::openBytes(std::string_view bytes) { return createBytesStream(m_root.get(), bytes); }
 
 // Returns null for an item without bytes.
-shared_ptr<IInputStream> CPackage::openItem(const DataItem& item) {
+shared_ptr<IInputStream> CPackage::openItem(const DataItem& item, platform::work_budget& budget) {
     if (item.value.empty())
         return nullptr;
     if (item.isInline()) {
@@ -109,6 +112,9 @@ shared_ptr<IInputStream> CPackage::openItem(const DataItem& item) {
     const std::optional<ZipPart> part = m_zip->openPart(findEntry(item.value));
     if (!part || part->size == 0)
         throwError(errUndefined);
+    // An object may name its entry thousands of times, and all copies go into the temporary store.
+    if (!budget.spend(part->size * platform::work_budget::per_kept_byte))
+        throwError(errTooMuchWork, "an object joins more data than its package explains");
     return part->stream;
 }
 
@@ -118,10 +124,10 @@ shared_ptr<IInputStream> CPackage::join(const CEDLVector<shared_ptr<IInputStream
     return streams.empty() ? openBytes("") : streams[0];
 }
 
-shared_ptr<IInputStream> CPackage::openItems(std::span<const DataItem> items) {
+shared_ptr<IInputStream> CPackage::openItems(std::span<const DataItem> items, platform::work_budget& budget) {
     CEDLVector<shared_ptr<IInputStream>> streams;
     for (const DataItem& item : items) {
-        if (const shared_ptr<IInputStream> stream = openItem(item))
+        if (const shared_ptr<IInputStream> stream = openItem(item, budget))
             streams.push_back(stream);
     }
     return join(streams);
@@ -129,13 +135,14 @@ shared_ptr<IInputStream> CPackage::openItems(std::span<const DataItem> items) {
 
 shared_ptr<IRAInputStream> CPackage::openFile(const ContentFile& file) {
     const bool isPostScript = file.kind == ContentKind::postScript;
+    platform::work_budget budget(m_size);
     CEDLVector<shared_ptr<IInputStream>> streams;
     for (const SuppliedResource* resource : file.resources) {
-        streams.push_back(openItems(resource->items));
+        streams.push_back(openItems(resource->items, budget));
         if (isPostScript) // The resource may end in the middle of a comment.
             streams.push_back(openBytes("\n"));
     }
-    const shared_ptr<IInputStream> own = openItems(file.items);
+    const shared_ptr<IInputStream> own = openItems(file.items, budget);
     streams.push_back(isPostScript ? IInputStream::createEpsPreviewStream(m_root.get(), own, true) : own);
     return IInputStream::createRandomAccess(m_root.get(), join(streams));
 }

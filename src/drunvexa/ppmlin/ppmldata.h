@@ -6,6 +6,7 @@
 #include "drunvexa/idrunvexa.h"
 
 #include "common/zip/zip.h"
+#include "platform/workbudget.h"
 
 namespace DrunVexa::ppml {
 
@@ -23,14 +24,15 @@ public:
 
 private:
     std::string findEntry(const std::string& source);
-    shared_ptr<DIZ::IInputStream> openItem(const DataItem& item);
-    shared_ptr<DIZ::IInputStream> openItems(std::span<const DataItem> items);
+    shared_ptr<DIZ::IInputStream> openItem(const DataItem& item, platform::work_budget& budget);
+    shared_ptr<DIZ::IInputStream> openItems(std::span<const DataItem> items, platform::work_budget& budget);
     shared_ptr<DIZ::IInputStream> openBytes(std::string_view bytes);
     shared_ptr<DIZ::IInputStream> join(const DIZ::CEDLVector<shared_ptr<DIZ::IInputStream>>& streams);
 
     const shared_ptr<IDrunVexa> m_root;
     shared_ptr<DIZ::IZip> m_zip;
     std::string m_documentName;
+    uint64_t m_size = 0; // in bytes
 };
 
 } // namespace DrunVexa::ppml

@@ -471,6 +471,18 @@ TEST_F(PPMLInput, aPageThatWouldFillTheMemoryCostsNoOther) {
         EXPECT_EQ(pictureOf(pages->getPage(sound)->getContent())[15], 'r');
 }
 
+TEST_F(PPMLInput, anObjectThatWouldFillTheDiskCostsItsPage) {
+    std::string items;
+    for (int i = 0; i < 200; ++i)
+        items += external("blank.ps");
+    const std::string red = page(mark(pdfObject("red.pdf")));
+    const std::string xml = ppml(job(document(red + page(mark(object("application/postscript", items))) + red)));
+    const auto pages = open(package(xml, {{"blank.ps", std::string(16 << 20, ' ')}}))->getDocument(0);
+    EXPECT_EQ(DIZ::errorOf([&] { pages->getPage(1)->getContent(); }), errTooMuchWork);
+    for (const uint32_t sound : {0, 2})
+        EXPECT_EQ(pictureOf(pages->getPage(sound)->getContent())[15], 'r');
+}
+
 TEST_F(PPMLInput, pagesThatAreOpenedAheadKeepTheirFaults) {
     const std::string good = page(mark(psObject("1 0 0 setrgbcolor 0 0 6 6 rectfill"))),
                       cut = "%PDF-1.5 " + pdfFile({""});

@@ -26,7 +26,14 @@ int32_t startProperty(DizXMLParser& parser, DizName, DizName, const DizXMLAttrib
     return 0;
 }
 
-void addText(DizXMLParser& parser, CEDLWString text, uint32_t) { CorePropertiesReader::of(parser).text += text; }
+void addText(DizXMLParser& parser, CEDLWString text, uint32_t) {
+    // A property that fills the memory costs no more than the metadata, so this isn't errTooMuchWork.
+    constexpr size_t longestProperty = 16 << 20;
+    CEDLWString& property = CorePropertiesReader::of(parser).text;
+    if (property.size() + text.size() > longestProperty)
+        throwError(errPart, "core properties");
+    property += text;
+}
 
 void endProperty(DizXMLParser& parser, DizName name, DizName) {
     CorePropertiesReader& reader = CorePropertiesReader::of(parser);

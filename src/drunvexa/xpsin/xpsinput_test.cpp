@@ -485,7 +485,11 @@ TEST_F(XPSInput, damagedTicketsThumbnailsMetadataAndOutlinesAreLeftOut) {
     CEDLString& types = untyped.parts[xpsContentTypesPartName];
     for (const char* extension : {"'ticket'", "'core'", "'struct'"})
         types.replace(types.find(extension), 2, "'x");
-    for (const TestPackage& damaged : {package, untyped}) {
+    TestPackage endless = package;
+    endless.parts["/p.core"] = CEDLString("<coreProperties xmlns='") + xpsnamespace::coreProperties + "' xmlns:d='" +
+                               xpsnamespace::dublinCoreElements + "'><d:title>" + CEDLString(20 << 20, 'x') +
+                               "</d:title></coreProperties>";
+    for (const TestPackage& damaged : {package, untyped, endless}) {
         CLossReport losses;
         const CLossScope scope(&losses);
         const auto assembly = open(damaged);

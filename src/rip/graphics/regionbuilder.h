@@ -24,7 +24,10 @@ public:
     void add_row(int32_t y, const int32_t* end) {
         const int32_t* xs = next_xs();
         const auto count = static_cast<uint32_t>(end - xs);
-        if (bands && count == used - last_first && std::equal(xs, end, scratch.xs + last_first))
+        // The values are compared one by one, as they were written a moment ago. The processor would wait to read
+        // several of them at once.
+        const auto same = [](int32_t a, int32_t b) { return a == b; };
+        if (bands && count == used - last_first && std::equal(xs, end, scratch.xs + last_first, same))
             return;
         scratch.rows[bands++] = {y, used};
         last_first = used;

@@ -134,9 +134,9 @@ void scan_converter::add_pixels(int64_t row, int64_t low, int64_t high) {
     }
 }
 
-void scan_converter::add_edge(point a, point b) {
+void scan_converter::add_edge(const point& a, const point& b) {
     const bool rising = a.y < b.y;
-    const point bottom = rising ? a : b, top = rising ? b : a; // of lower and of higher y
+    const point &bottom = rising ? a : b, &top = rising ? b : a; // of lower and of higher y
     if (floor_pixel(bottom.y) >= end_row || ceil_pixel(top.y) <= first_row)
         return;
     const int64_t height = top.y - bottom.y, run = top.x - bottom.x;
@@ -185,7 +185,7 @@ void scan_converter::add_edge(point a, point b) {
 }
 
 // The rows that a line enters at its ends without reaching their middle: pixels whose middle column it crosses there.
-void scan_converter::add_cover_ends(point bottom, point top, double slope, int64_t from, int64_t to) {
+void scan_converter::add_cover_ends(const point& bottom, const point& top, double slope, int64_t from, int64_t to) {
     const auto x_at = [&](int64_t y) {
         return bottom.x + static_cast<int64_t>(static_cast<double>(y - bottom.y) * slope);
     };
@@ -230,7 +230,7 @@ void scan_converter::begin(device_point p) {
 
 void scan_converter::line_to(device_point to) { advance(place_of(to)); }
 
-void scan_converter::advance(point to) {
+void scan_converter::advance(const point& to) {
     if (to.y == at.y) {
         flat.low = std::min(flat.low, to.x);
         flat.high = std::max(flat.high, to.x);
@@ -282,7 +282,7 @@ void scan_converter::turn(int before, int after, const plateau& place) {
 
 // ----- slivers
 
-void scan_converter::keep_level_side(point from, point to) {
+void scan_converter::keep_level_side(const point& from, const point& to) {
     const int64_t row = to.y / whole_pixel;
     if (row < first_row || row > end_row)
         return;

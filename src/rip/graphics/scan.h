@@ -72,6 +72,7 @@ public:
     bool is_stroke = false;
 
 private:
+    // Points travel by reference: the processor would wait to copy one that was written a moment ago.
     struct point {
         int64_t x, y;
         int64_t beside_column = 0, beside_row = 0; // what settling took from x and y
@@ -86,12 +87,12 @@ private:
     void finish_part();
     scan_edge* new_edge(int32_t row);
     void add_pixels(int64_t row, int64_t low, int64_t high);
-    void add_edge(point a, point b);
-    void add_cover_ends(point top, point bottom, double slope, int64_t first_row, int64_t end_row);
+    void add_edge(const point& a, const point& b);
+    void add_cover_ends(const point& bottom, const point& top, double slope, int64_t first_row, int64_t end_row);
     void turn(int before, int after, const plateau& at);
-    void keep_level_side(point from, point to);
+    void keep_level_side(const point& from, const point& to);
     void add_slivers();
-    void advance(point to);
+    void advance(const point& to);
 
     rip_context* ctx;
     scan_workspace& work;

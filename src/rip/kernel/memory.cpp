@@ -110,8 +110,9 @@ struct mem_range {
 struct mem_state : mem_range {
     slab* current[class_count]; // never null: `no_slab` has no room
     uint64_t bytes_in_use;
-    uint64_t fail_countdown; // for tests; 1: every allocation fails
-    uint64_t limit;          // of what is in use and `kept` by the host; see shortage.h
+    uint64_t fail_countdown;         // for tests; 1: every allocation fails
+    uint64_t limit;                  // of what is in use and `kept` by the host; see shortage.h
+    uint64_t limit_of_painted_pages; // while the program runs that paints them
     uint64_t kept;
     bool was_short, was_excessive; // see shortage.h
     slab no_slab;
@@ -602,8 +603,14 @@ void mem_note_refusal(rip_context* ctx) {
 bool mem_was_short(const rip_context* ctx) { return ctx->mem && ctx->mem->was_short; }
 
 void mem_begin_source(rip_context* ctx, int64_t bytes) {
-    ctx->mem->limit = platform::most_memory_for(static_cast<uint64_t>(std::max<int64_t>(bytes, 0)));
+    const auto size = static_cast<uint64_t>(std::max<int64_t>(bytes, 0));
+    ctx->mem->limit = platform::most_memory_for(size);
+    ctx->mem->limit_of_painted_pages = platform::most_memory_for_program(size);
     ctx->mem->kept = 0;
+}
+void mem_begin_painted_pages(rip_context* ctx, int64_t program_bytes) {
+    mem_begin_source(ctx, program_bytes);
+    ctx->mem->limit = ctx->mem->limit_of_painted_pages;
 }
 void mem_end_source(rip_context* ctx) {
     ctx->mem->limit = UINT64_MAX;
@@ -614,6 +621,11 @@ bool mem_may_take(rip_context* ctx, uint64_t bytes) {
     if (m->frontier * unit_size + m->kept + bytes > m->limit)
         m->was_excessive = true;
     return !m->was_excessive;
+}
+bool mem_painted_page_may_take(rip_context* ctx, uint64_t bytes) {
+    if (ctx->mem->limit != UINT64_MAX && bytes > ctx->mem->limit_of_painted_pages)
+        ctx->mem->was_excessive = true;
+    return !ctx->mem->was_excessive;
 }
 bool mem_keep(rip_context* ctx, uint64_t bytes) {
     ctx->mem->kept += bytes;

@@ -1274,7 +1274,7 @@ rip_status scan_push_file(rip_context* ctx, ps_object* file, ps_value marker) {
 }
 
 rip_status scan_push_string(rip_context* ctx, ps_string* string) {
-    RETURN_IF_FAILED(ps_spend_on_items(ctx, string->length));
+    RETURN_IF_FAILED(ps_spend_on_items(ctx, uint64_t{2} * string->length)); // Its tokens are found anew each time.
     ps_ref(string);
     // A program may be closed to reading and still run (`executeonly`).
     const uint32_t attributes = std::exchange(string->attributes, string->attributes | attr_read);

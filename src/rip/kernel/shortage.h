@@ -21,11 +21,15 @@ bool mem_was_short(const rip_context* ctx);
 // a source may take only as much memory as this size of it explains, see platform::most_memory_for. Blocks that are in
 // use already count, too.
 void mem_begin_source(rip_context* ctx, int64_t bytes);
+// Does so for the pages that a program of this size has painted.
+void mem_begin_painted_pages(rip_context* ctx, int64_t program_bytes);
 void mem_end_source(rip_context* ctx);
 // Counts what the host keeps of that source. Returns false when it is too much.
 [[nodiscard]] bool mem_keep(rip_context* ctx, uint64_t bytes);
 // Asks whether this much more would still be explained. It isn't counted.
 [[nodiscard]] bool mem_may_take(rip_context* ctx, uint64_t bytes);
+// Asks while a program paints a page whether the pages that it painted may take so much.
+[[nodiscard]] bool mem_painted_page_may_take(rip_context* ctx, uint64_t bytes);
 // Counts bytes that are allocated or decoded for the source as work of the page: whatever builds, copies or converts
 // something takes time in proportion to its size. Those who run the content or the program find the budget spent.
 void mem_count_work(rip_context* ctx, uint64_t bytes);

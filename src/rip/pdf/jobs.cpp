@@ -413,7 +413,7 @@ rip_status op_pdf_page(rip_context* ctx, ps_object*) {
         ps_pop_frame(ctx);
         return status;
     }
-    mem_begin_source(ctx, source_size);
+    (ctx->original_size ? mem_begin_painted_pages : mem_begin_source)(ctx, source_size);
     ps_pop(ctx, 2);
     return rip_status::again;
 }

@@ -224,6 +224,31 @@ TEST_F(WriterTest, regionsOfFineMaskRowsHaveThePixelsOfTheirRuns) {
     }
 }
 
+// Masks whose samples are pixels are written eight at a time.
+TEST_F(WriterTest, masksOfWholePixelsAreClippedAnywhere) {
+    std::mt19937 random(1);
+    uint8_t bits[8];
+    for (uint8_t& byte : bits)
+        byte = static_cast<uint8_t>(random() | random()); // Some bytes are full.
+    bits[3] = 0;
+    for (int32_t left = -9; left < 12; ++left)
+        for (const int32_t x0 : {3, 6, 20}) {
+            const mask_row row{
+                {image_orientation::rows, {1, 0, 0, -2, static_cast<float>(left) - 8, 5}, {8, 1}}, 60, bits};
+            open(format8, 3, 0, 50, 4);
+            region* const clip = region_new_rect(ctx, x0, 0, 49, 2);
+            EXPECT_EQ(w->ops->imagemask_row(ctx, w, clip, row), rip_status::ok);
+            std::string expected;
+            for (int32_t y = 3; y >= 0; --y, expected += '\n')
+                for (int32_t x = 3; x < 50; ++x)
+                    expected += y == 1 && x >= x0 && x < 49 && x >= left && x < left + 60 && bitrow_get(bits, x - left)
+                                    ? '0'
+                                    : '.';
+            EXPECT_EQ(pixels(), expected) << left << ' ' << x0;
+            ps_unref(ctx, clip);
+        }
+}
+
 TEST_F(WriterTest, turnedMasksPaintThePixelsWhoseCentresTheyCover) {
     constexpr int size = 120;
     const rip_matrix m{0.62F, 0.31F, -0.31F, 0.62F, 41.3F, 3.7F}; // the mask's pixels are smaller than the plane's

@@ -381,10 +381,54 @@ rip_status image_row_region(rip_context* ctx, const region& clip, const image_ro
     return rectangles.make_region(ctx, result);
 }
 
+// For each byte of a mask's row, the bytes of the eight pixels that it sets.
+static constexpr auto row_byte_masks = [] {
+    std::array<uint64_t, 256> masks{};
+    for (size_t bits = 0; bits < masks.size(); ++bits)
+        for (int i = 0; i < 8; ++i)
+            if (bits << i & 0x80)
+                masks[bits] |= uint64_t{0xFF} << 8 * i;
+    return masks;
+}();
+
+// Paints a mask whose samples are pixels into a plane of 8 bits, eight of them at a time: dotted areas have a run at
+// every other pixel. Returns false for other masks and clips, whose runs have to be found.
+static bool paint_mask_bytes(const band_writer& w, const region& clip, const mask_row& mask, uint64_t colour) {
+    const rip_matrix& m = mask.place.matrix;
+    if (mask.place.orientation != image_orientation::rows || m.a != 1 || !clip.single_rect)
+        return false;
+    const auto [low, high] = std::minmax(
+        {image_row_edge(mask.place.first.row, m.d, m.ty), image_row_edge(mask.place.first.row + 1, m.d, m.ty)});
+    const int32_t left = image_sample_edge(mask.place.first.column, m.a, m.tx);
+    const int32_t first = std::max(clip.x0 - left, 0), end = std::min(clip.x1 - left, mask.count);
+    for (int32_t y = std::max(low, clip.y0); y < std::min(high, clip.y1); ++y) {
+        uint8_t* const line = w.row(y) + (left + w.x_bias);
+        int32_t i = first;
+        const auto paint_until = [&](int32_t stop) {
+            for (; i < stop; ++i)
+                if (bitrow_get(mask.bits, i))
+                    line[i] = static_cast<uint8_t>(colour);
+        };
+        paint_until(std::min((first + 7) & ~7, end));
+        for (; i + 8 <= end; i += 8)
+            if (const uint8_t bits = mask.bits[i >> 3]) {
+                uint64_t pixels;
+                std::memcpy(&pixels, line + i, 8);
+                pixels ^= (pixels ^ colour) & row_byte_masks[bits];
+                std::memcpy(line + i, &pixels, 8);
+            }
+        paint_until(end);
+    }
+    return true;
+}
+
 rip_status paint_mask_row(rip_context* ctx, const band_writer& w, region* clip, const mask_row& mask,
                           const solid_paint& paint) {
     if (mask.place.lies_along_axes()) {
         with_store(w, ctx->gs, paint, [&](const auto& store) {
+            if constexpr (std::is_same_v<decltype(store), const byte_store&>)
+                if (paint_mask_bytes(w, *clip, mask, store.colour))
+                    return;
             walk_mask_row(*clip, mask, [&](int32_t x0, int32_t x1, int32_t y0, int32_t y1) {
                 store_rect(w, store, x0, x1, y0, y1);
             });

@@ -189,15 +189,11 @@ VEXA_VECTOR_CLONES void cover_pixels(const blend_layout& layout, const blend_tar
     } else if (keeps_colour) {
         add_alpha(all);
     } else {
-        uint16_t results[blend_run]; // Apart from the selection, so that the compiler does several pixels at once.
         for (int i = 0; i < n; ++i) {
             const float a = alpha[i] * unit, before = all[i] * unit, result = before + a - before * a;
             shares[i] = whole(a / std::max(result, 1e-9F) * one);
-            results[i] = whole(result * one);
+            all[i] = whole(result * one);
         }
-        for (int i = 0; i < n; ++i)
-            shares[i] = all[i] == blend_one ? alpha[i] : shares[i];
-        std::copy_n(results, n, all);
         share = shares;
     }
     if (t.group_alpha)

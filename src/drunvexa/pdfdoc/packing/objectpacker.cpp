@@ -186,7 +186,8 @@ shared_ptr<IPDFObject> CObjectPacker::copy(const shared_ptr<IPDFObject>& object,
     // take the number from the object itself.
     const shared_ptr<IPDFObject> held = store.hasObject(object) ? store.resolve(object) : nullptr;
     if (!held || held->getType() == ePDFNull || isAnyReference(held->getType())) {
-        m_missing.push_back(identity);
+        if (m_deferredObjects.contains(identity)) // writeDeferredObjects finds those that are deferred later.
+            m_missing.push_back(identity);
         return reference;
     }
     m_storage->setObject(number, copyValue(held, isText, waiting));

@@ -76,7 +76,7 @@ private:
     std::map<CPDFFarReference, shared_ptr<IPDFObjectStore>> m_deferredObjects;
     std::set<uint64_t> m_notedSharedObjects; // Their objects have a store in m_deferredObjects, or are packed.
     std::set<CPDFFarReference> m_removed;
-    // These objects are named by something that was packed, but its store doesn't hold them.
+    // These deferred objects are named by something that was packed, but its store doesn't hold them.
     std::vector<CPDFFarReference> m_missing;
 };
 

@@ -65,7 +65,6 @@ dist_content::dist_content(dist_state& job, dist_content_kind content_kind, cons
 dist_content::dist_content(dist_state& job, dist_content_kind content_kind, const rip_matrix& stream_to_device,
                            rip_path* outside)
     : state(job), ctx(job.ctx), kind(content_kind), to_device(stream_to_device),
-      is_read_back(kind == dist_content_kind::page && dist_is_for_reading(ctx)),
       data(std::make_unique<dist_spool>(job)), clips(ctx, outside) {
     mtx_invert(from_device, to_device);
     if (ctx->dom)

@@ -108,8 +108,9 @@ struct dist_content : dist_parts<dist_content> {
     rip_context* const ctx;
     const dist_content_kind kind;
     rip_matrix to_device, from_device;
-    int point_digits = 4;    // Coordinates have this many decimals.
-    const bool is_read_back; // The host makes a page model of this page.
+    int point_digits = 4;      // Coordinates have this many decimals.
+    uint64_t marks = 0;        // So many have begun.
+    bool is_read_back = false; // The host makes a page model of this page. It is known from the first mark on.
 
     std::unique_ptr<dist_spool> data;
     std::string scratch; // Whoever formats an operator may use this buffer.

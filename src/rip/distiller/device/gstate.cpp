@@ -238,8 +238,13 @@ void dist_clip_sync(dist_content& content) {
 }
 
 rip_status dist_text_mark_begin(dist_content& content, dist_paint paint) {
-    // The page model of a short mark takes some eight times the room of its operators.
-    if (content.is_read_back && !mem_may_take(content.ctx, uint64_t{8} * static_cast<uint64_t>(content.data->size())))
+    if (content.marks++ == 0) // The first page began before the host's parameters were set.
+        content.is_read_back = content.kind == dist_content_kind::page && dist_is_for_reading(content.ctx);
+    // The page model will need at least this much for each mark and for the points of its path.
+    constexpr uint64_t per_mark = 200, bytes_per_point_byte = 2;
+    const auto written = static_cast<uint64_t>(content.data->size());
+    if (content.is_read_back &&
+        !mem_painted_page_may_take(content.ctx, content.marks * per_mark + written / bytes_per_point_byte))
         return rip_status::VMerror;
     dist_clip_sync(content);
     RETURN_IF_FAILED(dist_extgstate_sync(content, paint));

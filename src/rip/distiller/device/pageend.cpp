@@ -154,6 +154,7 @@ rip_status dist_page_finish(dist_state& state) {
     for (const dist_area* area : dist_areas())
         if (area->page_end)
             RETURN_IF_FAILED(area->page_end(*state.page, page));
+    page.pack(); // The page tree is written at the end, and a job can have hundreds of thousands of pages.
 
     state.pages.push_back(state.current_page());
     begin_next_page(state);
