@@ -2626,6 +2626,10 @@ TEST_F(PdfPages, shadingsThatRepeatWithoutEndAreTooMuch) {
     gradients.push_back("<< /FunctionType 2 /Domain [0 1] /N 1 >>");
     expectTooMuchWork(onePage(marks, meshes), "meshes");
     expectTooMuchWork(onePage(marks, gradients), "gradients");
+    // Converting their colours takes longer than painting them.
+    const Objects converted{"<< /ShadingType 2 /ColorSpace /DeviceCMYK /Coords [0 0 80 10] /Function "
+                            "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [1 0 0 0] /C1 [0 1 0 0] >> >>"};
+    expectTooMuchWork(onePage(marks.substr(0, marks.size() * 3 / 5), converted), "colours of gradients");
 }
 
 // A sheet of labels reads the kept samples of its picture for each of them, which takes little time. But whoever shows

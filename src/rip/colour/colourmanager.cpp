@@ -532,6 +532,10 @@ rip_status manager_image_data(rip_context* ctx, image_record* image, dev_node* n
         !image_row_is_seen(manager.image.seen, place))
         end = from;
     const auto width = static_cast<size_t>(image->width), first = static_cast<size_t>(from);
+    // The pixels of gradients have wide samples, and converting those takes longer than painting them.
+    constexpr uint64_t per_wide_pixel = 20 * platform::work_budget::per_pixel;
+    if (image->bits > 8 && from < end)
+        RETURN_IF_FAILED(rip_spend(ctx, static_cast<uint64_t>(end - from) * per_wide_pixel));
     const size_t in_bytes = static_cast<size_t>(image->ncomps) * static_cast<size_t>(image->bits / 8);
     const size_t out_bytes = static_cast<size_t>(manager.image.ncomps) * static_cast<size_t>(manager.image.bits / 8);
     manager.image.row.resize(std::max(manager.image.row.size(), width * out_bytes));
