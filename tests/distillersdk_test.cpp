@@ -288,6 +288,28 @@ TEST_F(DistillerSDK, imagesWhoseDataWereCutOffAreTold) {
     }
 }
 
+// Programs take the end of broken data for that of all. These data are a stored block of eight bytes.
+TEST_F(DistillerSDK, compressedDataThatBreakOffAreToldWhoeverReadsThem) {
+    const std::string filter = "currentfile /ASCIIHexDecode filter", flate = " /FlateDecode filter ",
+                      begin = "\n78010108 00F7FF", rows = "00AA00AA", text = "31203220";
+    const struct {
+        std::string program, half;
+    } cases[] = {{filter + flate + "cvx exec", text},
+                 {filter + flate + "/f exch def { f read { pop } { exit } ifelse } loop", text},
+                 {filter + flate + "/f exch def { f token { pop } { exit } ifelse } loop", text},
+                 {filter + flate + "9 string readstring", text},
+                 {"1 4 8 [1 0 0 4 0 0] " + filter + " << /Predictor 12 >>" + flate + "image", rows}};
+    for (const auto& [program, half] : cases) {
+        for (const bool isWhole : {true, false}) {
+            CLossReport losses;
+            const CLossScope scope(&losses);
+            const std::string job = program + begin + half + (isWhole ? half : "") + ">\nshowpage";
+            EXPECT_EQ(convert(job).messages, "") << job;
+            EXPECT_EQ(losses.describe().size(), isWhole ? 0 : 1) << job;
+        }
+    }
+}
+
 TEST_F(DistillerSDK, thumbnailsShowTheirPagesAsViewersTurnThem) {
     const std::string page = "<< /PageSize [16 8] >> setpagedevice 1 0 0 setrgbcolor 0 0 8 8 rectfill showpage\n";
     const struct {

@@ -2628,6 +2628,27 @@ TEST_F(PdfPages, shadingsThatRepeatWithoutEndAreTooMuch) {
     expectTooMuchWork(onePage(marks, gradients), "gradients");
 }
 
+// A sheet of labels reads the kept samples of its picture for each of them, which takes little time. But whoever shows
+// the lowest rows of a picture decodes those above, too.
+TEST_F(PdfPages, picturesTakeTheWorkOfDecodingOnce) {
+    const auto image = [](int columns, int rows, const std::string& data, const std::string& filter = "") {
+        return stream("/Subtype /Image /ColorSpace /DeviceGray /BitsPerComponent 8 /Width " + std::to_string(columns) +
+                          " /Height " + std::to_string(rows) + filter,
+                      data);
+    };
+    std::string labels, runs;
+    for (int i = 0; i < 3000; ++i)
+        labels += " q 1 0 0 1 " + std::to_string(i % 80) + " " + std::to_string(i / 80 % 10) + " cm /A Do Q";
+    const Objects sheet = onePage(labels, {image(2000, 100, std::string(200'000, 'a'))});
+    {
+        const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000000");
+        EXPECT_NO_THROW(render(sheet));
+    }
+    for (int i = 0; i < 8000 * 8000 / 128 + 1; ++i)
+        runs += "\x81z"; // 128 bytes
+    expectTooMuchWork(onePage("80 0 0 80000 0 0 cm /A Do", {image(8000, 8000, runs, " /Filter /RunLengthDecode")}), "");
+}
+
 // Each pixel takes as long as the program is.
 TEST_F(PdfPages, shadingsWithLongProgramsEnd) {
     std::string program = "{ mul", shadings;

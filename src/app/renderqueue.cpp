@@ -26,10 +26,11 @@ void CRenderedBuffer::resize(uint32_t width, uint32_t rows, uint32_t planes, uin
 }
 
 uint32_t limitBandHeight(uint32_t rows, uint32_t width) {
-    // Each thread holds a band, packs it into another buffer, and its engine takes as much as some more rows.
-    constexpr uint32_t widestPlot = 1 << 15, engineRows = 16;
-    constexpr uint64_t mostPixels = 1 << 24;
-    while (width > widestPlot && (uint64_t{rows} + engineRows) * width > mostPixels && rows > 1)
+    // Each thread holds a band, and drawing and packing it take as much again as some more rows. Low bands cost time,
+    // so plots keep theirs.
+    constexpr uint32_t widestPlot = 1 << 15, otherRows = 32;
+    constexpr uint64_t mostPixels = 1 << 25;
+    while (width > widestPlot && (uint64_t{rows} + otherRows) * width > mostPixels && rows > 1)
         rows /= 2;
     return rows;
 }

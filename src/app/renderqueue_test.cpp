@@ -17,7 +17,8 @@
 
 TEST(BandHeight, isLoweredOnlyForEnormouslyWidePages) {
     EXPECT_EQ(limitBandHeight(2048, 30'000), 2048u);
-    EXPECT_EQ(limitBandHeight(512, 750'000), 4u);
+    EXPECT_EQ(limitBandHeight(512, 60'000), 512u);
+    EXPECT_EQ(limitBandHeight(512, 750'000), 8u);
 }
 
 TEST(OverprintPreview, eachInkLetsThroughWhatItDoesNotCover) {

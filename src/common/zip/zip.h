@@ -21,6 +21,10 @@ struct ZipPart {
     uint64_t storedSize = 0; // The part takes so many bytes in the archive.
 };
 
+// A wrong checksum is reported when a part has been read from start to end. This does so on behalf of decoders, which
+// leap about in what they read. The stream must be closed.
+void checkZipPart(IInputStream& part);
+
 // Names are UTF-8 and match without regard to ASCII case or a leading "/". A part is one entry, or the entries
 // "name/[0].piece" to "name/[n].last.piece". One thread at a time may call an archive; the streams that it hands out
 // are closed, independent of each other and of the archive, and can be cloned.

@@ -1,5 +1,7 @@
 #include "common/zip/zipmember.h"
 
+#include "common/zip/zip.h"
+
 #include "controller/hostservices.h"
 #include "controller/losses.h"
 #include "controller/streams/sourcestream.h"
@@ -134,6 +136,14 @@ shared_ptr<IInputStream> makeMember(const shared_ptr<IInputStream>& data, const 
 }
 
 } // namespace
+
+void checkZipPart(IInputStream& part) {
+    CEDLVector<char> buffer(1 << 16);
+    part.open();
+    while (part.read(buffer.data(), int32_t(buffer.size())) > 0) {
+    }
+    part.close();
+}
 
 void checkZipEntryReadable(const ZipEntryInfo& entry) {
     if (entry.method != zipStored && entry.method != zipDeflated)

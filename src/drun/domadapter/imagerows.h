@@ -58,6 +58,8 @@ public:
     const float* ranges() const { return m_ranges.empty() ? nullptr : m_ranges.data(); }
     size_t components() const { return m_manager ? 3 : m_components; }
     bool isWide() const { return m_bits > 8 && m_table.empty() && !m_manager; }
+    // Tells whether the engine gets other samples than the frame has.
+    bool converts() const { return m_bits != 8 || !m_table.empty() || m_manager; }
 
     void write(const CRowReader& row, size_t first, size_t count, std::vector<uint8_t>& out);
 

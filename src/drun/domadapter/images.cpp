@@ -34,8 +34,33 @@
 namespace DIZ::domadapter {
 namespace {
 
-// A page may show one image time and again. Pages with thousands of photos have gigabytes of samples.
-constexpr uint64_t perSampleByte = 5;
+constexpr uint64_t perDecodedByte = 5, perConvertedByte = 1;
+
+// Tells whether this drawing used the image not long ago, so that its samples are still kept. All threads fill the
+// cache that keeps them. If that were asked, the price of an image would depend on their number.
+bool wasUsed(CPageContext& page, const shared_ptr<IDOMImage>& image, uint64_t bytes) {
+    uint64_t key = 0;
+    if (page.output || !image->hash(key))
+        return false;
+    if (page.usedImages.get(key))
+        return true;
+    page.usedImages.insert(key, true, bytes);
+    return false;
+}
+
+// This is the work that reading a row takes. A sheet of labels reads gigabytes of kept samples in a second, but
+// decoding them for each label would take minutes.
+struct CRowWork {
+    uint64_t shown = 0, above = 0; // Rows above those that show are decoded, too.
+
+    static CRowWork of(CPageContext& page, const shared_ptr<IDOMImage>& image, IImageFrame& frame) {
+        constexpr uint64_t perKeptRow = 100, keptBytesInUnit = 2;
+        const uint64_t bytes = frame.getRowBytes();
+        if (wasUsed(page, image, bytes * frame.getHeight()))
+            return {perKeptRow + bytes / keptBytesInUnit, 0};
+        return {bytes * perDecodedByte, bytes * perDecodedByte};
+    }
+};
 
 // Frames that are costly to open again are decoded once for all bands.
 shared_ptr<IImageFrame> openFrame(CPageContext& page, const shared_ptr<IDOMImage>& image) {
@@ -143,7 +168,6 @@ bool hasOnlyFullSamples(rip_context* ctx, const shared_ptr<IDOMImage>& mask, con
         rip_host_long_poll(ctx);
         if (ctx->pending_interrupt.load(std::memory_order_relaxed) != rip_status::ok)
             throw CEngineFailure{rip_status::interrupt};
-        check(rip_spend(ctx, width * perSampleByte));
         rows.next();
         const uint8_t* const samples = rows.bytes();
         if (rows.isDamaged() || samples[0] != 255 || std::memcmp(samples, samples + 1, width - 1) != 0)
@@ -441,10 +465,16 @@ bool showsAnyRow(CPageContext& page, const IDOMImageBrush& brush, const Matrix& 
 // Sends the rows to the device chain.
 CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& parts, CImageRows& source,
                     CSampleWriter* writer) {
+    CPageContext& page = *getPageContext(ctx);
     std::optional<CRowReader>& picture = source.picture;
     std::optional<CRowReader>& mask = source.mask;
     const auto column = static_cast<size_t>(parts.column), maskColumn = static_cast<size_t>(parts.maskColumn);
     const auto width = static_cast<size_t>(parts.width), maskWidth = static_cast<size_t>(parts.maskWidth);
+    const CRowWork work = picture ? CRowWork::of(page, parts.shown, *parts.picture) : CRowWork();
+    const CRowWork maskWork = mask ? CRowWork::of(page, parts.source, *parts.mask) : CRowWork();
+    if (!source.areDamaged())
+        co_await engine(rip_spend(ctx, work.above * static_cast<uint64_t>(parts.row) +
+                                           maskWork.above * static_cast<uint64_t>(parts.maskRow)));
     std::vector<uint8_t> samples, bits;
     const int32_t rows = picture ? parts.height : 0, maskRows = mask ? parts.maskHeight : 0;
     const int32_t steps = std::max(rows, maskRows);
@@ -477,7 +507,6 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
             image.mask_row = image.mask_row_count = parts.inPicture ? image.row : maskRow++;
         }
         if (source.areDamaged()) {
-            const CPageContext& page = *getPageContext(ctx);
             if (!page.output || page.writesPostScript())
                 break; // the rest stays unpainted
             // A small file may claim any number of rows. The device refuses an image that misses so much.
@@ -489,7 +518,9 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
             if (image.has_row)
                 writer->writeBlank(width, page.around.softMaskDepth > 0, samples);
         }
-        co_await engine(rip_spend(ctx, perSampleByte * (samples.size() + bits.size())));
+        const uint64_t converting = image.has_row && writer->converts() ? samples.size() * perConvertedByte : 0;
+        co_await engine(
+            rip_spend(ctx, converting + (image.has_row ? work.shown : 0) + (ownMaskRow ? maskWork.shown : 0)));
         co_await engine(send_image_data(ctx, &image));
     }
 }
@@ -537,7 +568,14 @@ bool isWhollyOpaque(rip_context* ctx, CPageContext& page, IDOMBrush& brush) {
     };
     constexpr char asSoftMask = 'm'; // It tells this from what else is kept about an image.
     return attempt([&] {             // Whoever paints the image tells of its damage.
-        return findMaskedPicture(page.factory, masked) && keptImage(page, *mask, judge, asSoftMask);
+        if (!findMaskedPicture(page.factory, masked))
+            return false;
+        // The first band judges the mask for all, but any band may be the first.
+        const CSampleGrid grid = CSampleGrid::of(page.factory, *mask);
+        const uint64_t samples = uint64_t{grid.width} * grid.height;
+        if (!wasUsed(page, mask, samples))
+            check(rip_spend(ctx, samples * perDecodedByte));
+        return keptImage(page, *mask, judge, asSoftMask) != nullptr;
     });
 }
 

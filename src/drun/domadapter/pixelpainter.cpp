@@ -33,6 +33,7 @@ const char* describeFault(const IDOMNode& node) {
 CPaintTask CPixelPainter::paintPage(IDOMFixedPage& page) {
     releaseIdleFonts(m_ctx);
     ++m_page.drawingsBegun;
+    m_page.usedImages.clear();
     const shared_ptr<IDOMTransparencyGroup> group = page.getPageGroup();
     const bool knockout = group && group->getKnockout();
     shared_ptr<IDOMColorSpace> blendingSpace = group ? m_colors.getBlendingSpace(*group) : nullptr;

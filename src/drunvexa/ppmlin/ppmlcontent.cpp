@@ -193,9 +193,11 @@ void CContentStore::openImage(const ContentPiece& piece, COpened& opened) {
     const shared_ptr<IInputStream> stream = openFile(piece.file, opened);
     // Whoever writes a CMYK JPEG file stores its inks inverted, as XPS has it.
     constexpr bool invertedInks = true;
-    if (piece.file.kind == ContentKind::tiff)
+    if (piece.file.kind == ContentKind::tiff) {
+        if (piece.index == 0) // A mailing that shows one of many frames in each copy would read all of them each time.
+            checkZipPart(*stream);
         opened.image = IDOMTIFFImage::create(m_root.get(), stream, uint16_t(std::max(piece.index - 1, 0)));
-    else if (piece.file.kind == ContentKind::jpeg)
+    } else if (piece.file.kind == ContentKind::jpeg)
         opened.image = IDOMJPEGImage::create(m_root.get(), stream, invertedInks);
     else
         opened.image = IDOMPNGImage::create(m_root.get(), stream);

@@ -118,7 +118,7 @@ protected:
             const shared_ptr<IInputStream> stream =
                 data.empty() ? root->getTempStore()->createTempObject()->createReader(false)
                              : IInputStream::createFromMemory(factory, data.data(), int64_t(data.size()), true, false);
-            zip->addStream(name, stream, false, name != "red.pdf");
+            zip->addStream(name, stream, false, name != "red.pdf" && name != "stored.tif");
         }
         zip->commit();
         std::string archive;
@@ -221,6 +221,20 @@ TEST_F(PPMLInput, aDamagedPictureCostsOnlyItself) {
     const std::string noPicture = element("INTERNAL_DATA", "", "no picture");
     EXPECT_EQ(cornersOf(package(onePage(mark(pdfObject("red.pdf")) + mark(object("image/jpeg", noPicture))))), "r");
     EXPECT_EQ(losses.describe().back(), "1 image is damaged and was left out");
+}
+
+// Only the first frame is read to draw the page.
+TEST_F(PPMLInput, damageInPicturesWithoutCompressionIsTold) {
+    std::string file = package(onePage(mark(object("image/tiff", external("stored.tif")))),
+                               {{"stored.tif", tiffFile({"abc", "def"})}});
+    char& sample = file[file.find("abc")];
+    for (const char value : {'a', 'x'}) {
+        sample = value;
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        pagesOf(file);
+        EXPECT_EQ(losses.isEmpty(), value == 'a');
+    }
 }
 
 TEST_F(PPMLInput, anImageWithoutDimensionsIsTold) {

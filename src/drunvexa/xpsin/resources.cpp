@@ -5,6 +5,7 @@
 #include "common/libcmm/colormanager.h"
 #include "common/libfont/fontlibrary.h"
 #include "common/xpspackage/xpsnames.h"
+#include "common/zip/zip.h"
 #include "controller/attempt.h"
 #include "controller/hostservices.h"
 #include "controller/losses.h"
@@ -47,8 +48,10 @@ shared_ptr<IRCObject> CXPSResources::getCached(std::string_view use, const CEDLS
 // Decoders and the font library move about in their data, and do so again for every band. They also make the best of
 // data that end early, so damage in one part doesn't cost the page.
 shared_ptr<IInputStream> CXPSResources::withRandomAccess(const CXPSInputPart& part) const {
-    if (dynamicCast<IRAInputStream>(part.stream))
+    if (dynamicCast<IRAInputStream>(part.stream)) {
+        checkZipPart(*part.stream);
         return part.stream;
+    }
     const shared_ptr<IEDLTempStoreObject> copy = m_session->getTempStore()->createTempObject();
     const shared_ptr<IRAOutputStream> writer = copy->createWriter();
     writer->open();

@@ -394,6 +394,42 @@ TEST_F(XPSInput, whatADamagedPackageHasLostCostsNoMoreThanItself) {
     EXPECT_EQ(pagesOf(input()->open(sequential(lacking))), "12||34|");
 }
 
+// The reader of TIFF files leaps from their start to their directory, and back to the samples.
+TEST_F(XPSInput, damageInPicturesWithoutCompressionIsTold) {
+    const auto bytes = [](std::initializer_list<uint32_t> values, int size) {
+        CEDLString text;
+        for (const uint32_t value : values)
+            for (int i = 0; i < size; ++i)
+                text += char(value >> 8 * i);
+        return text;
+    };
+    const CEDLString pixel = "rgb";
+    CEDLString tiff = CEDLString("II*\0", 4) + bytes({12}, 4) + pixel + '\0' + bytes({7}, 2);
+    for (const auto& [tag, value] : {std::pair<uint32_t, uint32_t>{256, 1}, // the width
+                                     {257, 1},                              // the height
+                                     {258, 8},                              // the bits of a sample
+                                     {262, 2},                              // RGB
+                                     {273, 8},                              // the place of the samples
+                                     {277, 3},                              // the samples of a pixel
+                                     {279, 3}})                             // the length of the samples
+        tiff += bytes({tag, 3}, 2) + bytes({1, value}, 4);
+    tiff += bytes({0}, 4);
+    package.parts["/i.png"] = tiff;
+    package.parts["/1/1.fpage"] = package.page(
+        numbered(1) + "<Path Data='M0,0 L9,0 9,9z'><Path.Fill><ImageBrush ImageSource='/i.png' Viewbox='0,0,9,9' "
+                      "Viewport='0,0,9,9' ViewboxUnits='Absolute' ViewportUnits='Absolute'/></Path.Fill></Path>");
+    CEDLString file = pack(Members(package.parts.begin(), package.parts.end()), false);
+    for (const bool isDamaged : {false, true}) {
+        if (isDamaged)
+            file[file.find(pixel + '\0')] ^= 1;
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        EXPECT_EQ(pagesOf(input()->open(shared_ptr<IInputStream>(memory(file)))), "12||34|");
+        const std::vector<std::string> line{"1 part of the package has a wrong checksum and may be damaged (i.png)"};
+        EXPECT_EQ(losses.describe(), isDamaged ? line : std::vector<std::string>());
+    }
+}
+
 TEST_F(XPSInput, theAbortSignalStopsReading) {
     char folder[] = "/tmp/vexatestXXXXXX"; // the signal is not for other jobs of this user
     ASSERT_NE(mkdtemp(folder), nullptr);
@@ -579,6 +615,20 @@ TEST_F(XPSInput, documentsBehindTheLastPageThatIsWantedAreNotRead) {
         EXPECT_NO_THROW(assembly->throwInputError()) << lastPage;
     }
     EXPECT_NE(errorOf([&] { open(lacking)->throwInputError(); }), 0);
+}
+
+TEST_F(XPSInput, aSequenceThatNamesOneDocumentWithoutEndIsRefused) {
+    const platform::scoped_environment small("VEXA_WORK_BUDGET", "1000000000");
+    TestPackage mailing(std::vector<TestPackage::Pages>(5000, {""}));
+    EXPECT_EQ(open(mailing)->getNumDocuments(), 5000u);
+    TestPackage repeating({{""}});
+    for (auto& [name, part] : repeating.parts)
+        if (const size_t at = part.find("<DocumentReference"); at != part.npos) {
+            const CEDLString reference = part.substr(at, part.find("/>", at) + 2 - at);
+            for (int i = 0; i < 50'000; ++i)
+                part.insert(at, reference);
+        }
+    EXPECT_EQ(errorOf([&] { open(repeating)->getNumDocuments(); }), errTooMuchWork);
 }
 
 // Mailings have documents by the hundred thousand, and some writers state the type of each part.

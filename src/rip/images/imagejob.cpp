@@ -3,7 +3,7 @@
 
 #include "rip/colour/colour.h"
 #include "rip/graphics/gstate.h"
-#include "rip/kernel/file.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/losses.h"
 #include "rip/kernel/vm.h"
 
@@ -145,8 +145,9 @@ void image_job::report_lost_rows() const {
     const ps_value job = ps_current_file(ctx);
     if (ps_is_file(job) && ps_as_file(job)->body->at_end && ps_as_file(job)->body->avail == 0)
         rip_report_loss(ctx, {"The file ends within an image, which was drawn in part", nullptr});
-    else if (is_of_program &&
-             std::ranges::any_of(sources, [](const image_source& s) { return ps_as_file(s.file)->body->cut_short; }))
+    else if (is_of_program && std::ranges::any_of(sources, [](const image_source& s) {
+                 return filter_is_cut_short(ps_as_file(s.file));
+             }))
         rip_report_loss(ctx, {"image is damaged and was drawn in part", "images are damaged and were drawn in part"});
 }
 

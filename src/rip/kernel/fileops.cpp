@@ -6,6 +6,7 @@
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/fileglobals.h"
 #include "rip/kernel/filesystem.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/littleendian.h"
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
@@ -278,6 +279,7 @@ struct read_operation : file_operation {
         if (rip_status status = ps_ostack_reserve(ctx, 2); failed(status))
             return status;
         if (step == file_step::end) {
+            filter_report_lost_end(ctx, file);
             if (!f->closed)
                 (void)ps_file_close(ctx, file, true);
             *++ctx->op = ps_false;
@@ -325,6 +327,7 @@ struct read_string_operation : file_operation {
             if (step == file_step::end) {
                 if (digit >= 0)
                     string->bytes[filled++] = static_cast<uint8_t>(digit << 4);
+                filter_report_lost_end(ctx, file);
                 if (!f->closed)
                     (void)ps_file_close(ctx, file, true);
                 return finish(ctx, false);

@@ -2,6 +2,7 @@
 #include "rip/kernel/filter.h"
 
 #include "rip/kernel/context.h"
+#include "rip/kernel/losses.h"
 #include "rip/kernel/shortage.h"
 #include "rip/kernel/sources.h"
 #include "rip/kernel/vm.h"
@@ -105,14 +106,28 @@ file_step decode_filter::close(rip_context*, bool) {
     return file_step::ready;
 }
 
-bool filter_met_damage(const ps_file* file) {
+// Tests a file and those that it is decoded from.
+template<class Test> static bool any_source(const ps_file* file, Test test) {
     for (;; file = ps_as_file(file->body->underlying)) {
         const file_body& f = *file->body;
-        if (f.damaged || f.cut_short || f.error)
+        if (test(f))
             return true;
         if (f.kind != file_kind::decoder || !ps_is_file(f.underlying))
             return false;
     }
+}
+
+bool filter_met_damage(const ps_file* file) {
+    return any_source(file, [](const file_body& f) { return f.damaged || f.cut_short || f.error; });
+}
+
+bool filter_is_cut_short(const ps_file* file) {
+    return any_source(file, [](const file_body& f) { return f.cut_short; });
+}
+
+void filter_report_lost_end(rip_context* ctx, const ps_file* file) {
+    if (filter_is_cut_short(file))
+        rip_report_loss(ctx, loss_of_data);
 }
 
 bool filter_meets_damage_in_rest(rip_context* ctx, ps_file* file, int64_t most) {

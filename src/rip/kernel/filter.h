@@ -119,6 +119,10 @@ bool filter_met_damage(const ps_file* file);
 // Does the same after reading up to `most` further bytes of each of them. Most data end there, and only then are their
 // checksums known.
 bool filter_meets_damage_in_rest(rip_context* ctx, ps_file* file, int64_t most);
+// Says whether a file's data, or those that it is decoded from, broke off. Their readers take the end for that of all.
+bool filter_is_cut_short(const ps_file* file);
+// Reports the loss of data that broke off. This is for programs that have read the file to its end.
+void filter_report_lost_end(rip_context* ctx, const ps_file* file);
 
 // Every filter is made by such a function. `params` is a dictionary or 0, and references are handled as above.
 using filter_create = ps_value(rip_context* ctx, ps_value source_or_target, ps_value params);

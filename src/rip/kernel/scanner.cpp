@@ -1221,6 +1221,8 @@ static ps_value token_frame_run(cont_frame* frame) {
         if (token.is_exec_name())
             return token;
         if (token.is_status()) {
+            if (!token)
+                filter_report_lost_end(ctx, ps_as_file(local.file));
             if (token.is_error() && token != rip_status::input_wait) { // a handler may let the program go on
                 state.step = scan_step::between;
                 state.depth = 0;
@@ -1306,8 +1308,10 @@ ps_value ps_current_file(rip_context* ctx) {
 static rip_status token_finish(rip_context* ctx, ps_file* file, ps_value token) {
     ps_value operand = *ctx->op;
     if (!token) {
-        if (ps_is_file(operand))
+        if (ps_is_file(operand)) {
+            filter_report_lost_end(ctx, file);
             (void)ps_file_close(ctx, file, false);
+        }
         *ctx->op = ps_false;
         ps_unref(ctx, operand);
         return rip_status::ok;
