@@ -850,6 +850,13 @@ TEST_F(BandPages, MarksOverTheEdgeOfSmallCellsShowInEveryBand) {
         expectSame(tiling(squares("7"), gradient + mark) + "0 0 150 211 rectfill");
 }
 
+// After these clips, the cell's own one is in force again. The cells are drawn one by one, because they hold an image.
+TEST_F(BandPages, SmallTurnedCellsWithManyClipsAreAlikeInEveryBand) {
+    const std::string clips = "0 0.25 6 { gsave 0 exch 6 0.25 rectclip 0.5 setgray 0 0 6 6 rectfill grestore } for ",
+                      image = "gsave 0.3 dup scale" + grayImage(2, 2, "00506090") + "image grestore ";
+    expectSame(tiling(squares("7.3"), clips + image + "2 0 6 3 rectfill", "30 matrix rotate") + "0 0 150 211 rectfill");
+}
+
 // Both edges of this line pass through the centres of pixels.
 TEST_F(BandPages, LinesOfSmallTurnedCellsHaveNoGaps) {
     const std::string program =

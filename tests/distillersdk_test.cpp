@@ -585,6 +585,9 @@ TEST_F(DistillerSDK, theInputTellsOfAJobThatIsCutOff) {
                  {header + "2" + comments + "showpage showpage", false},
                  {header + "3" + comments + "showpage showpage\n%%EOF\n", false}, // two pages share a sheet
                  {header + "(atend)" + comments + "showpage", false},
+                 {header + "1" + comments + "%%Page: 1 1\n0 0 9 9 rectfill", true},
+                 {header + "1" + comments + "%%Page: 1 1\n0 0 9 9 rectfill\n%%Trailer\n", false},
+                 {header + "1" + comments + "0 0 9 9 rectfill", false}, // an EPS file may do without all this
                  {"showpage\n", false}};
     for (const auto& c : cases) {
         CLossReport losses;

@@ -6,6 +6,8 @@
 #include "dom/paint/dombrush.h"
 #include "dom/sharedvalue.h"
 
+#include <algorithm>
+
 namespace DIZ {
 
 // How a path is painted, without its own brushes.

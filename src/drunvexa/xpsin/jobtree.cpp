@@ -196,8 +196,11 @@ bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, List& 
     try {
         if (m_provider.getPartType(partName) != type && m_provider.getPart(partName))
             throwError(errContentType, partName);
-        if (!m_provider.parseNextPiece(partName, reader))
+        const std::optional<uint64_t> size = m_provider.parseNextPiece(partName, reader);
+        if (!size)
             m_provider.throwMissing(errMissingPart, toldName);
+        if (type == ePartFixedDocumentSequence)
+            m_budget.add_input(*size);
         if (reader.isComplete() && !reader.isList())
             throwError(errPart, toldName);
     } catch (const IEDLError& error) {
@@ -241,6 +244,9 @@ CXPSJobTree::Document* CXPSJobTree::findDocument(uint32_t index) {
         if (!readMoreDocuments() && !addLostDocument())
             return nullptr;
     while (index >= m_documents.size()) {
+        // A few bytes of a compressed sequence can name the same document a million times.
+        if (!m_budget.spend(8 * platform::work_budget::per_kept_mark))
+            throwError(errTooMuchWork, "the list of documents has no end");
         const CEDLString& name = m_sequence.references[m_documents.size()].name;
         m_documents.emplace_back().pages.reader =
             std::make_unique<CXPSParsedReferences>(name, CXPSParsedReferences::pages, m_openXps);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "drunvexa/xpsin/xpsprovider.h"
+#include "platform/workbudget.h"
 
 #include <deque>
 #include <map>
@@ -87,6 +88,7 @@ private:
     const std::optional<XPSPageRange> m_range;
     std::optional<XPSRelatedParts> m_package;
     List m_sequence;
+    platform::work_budget m_budget; // for the documents
     std::deque<Document> m_documents;
     std::exception_ptr m_lostList; // This is the last fault in a list of documents or pages.
     // The names of the documents and pages that no list has named, by their keys. Only damaged packages need them.

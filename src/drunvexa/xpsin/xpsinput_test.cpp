@@ -617,6 +617,20 @@ TEST_F(XPSInput, documentsBehindTheLastPageThatIsWantedAreNotRead) {
     EXPECT_NE(errorOf([&] { open(lacking)->throwInputError(); }), 0);
 }
 
+TEST_F(XPSInput, aSequenceThatNamesOneDocumentWithoutEndIsRefused) {
+    const platform::scoped_environment small("VEXA_WORK_BUDGET", "1000000000");
+    TestPackage mailing(std::vector<TestPackage::Pages>(5000, {""}));
+    EXPECT_EQ(open(mailing)->getNumDocuments(), 5000u);
+    TestPackage repeating({{""}});
+    for (auto& [name, part] : repeating.parts)
+        if (const size_t at = part.find("<DocumentReference"); at != part.npos) {
+            const CEDLString reference = part.substr(at, part.find("/>", at) + 2 - at);
+            for (int i = 0; i < 50'000; ++i)
+                part.insert(at, reference);
+        }
+    EXPECT_EQ(errorOf([&] { open(repeating)->getNumDocuments(); }), errTooMuchWork);
+}
+
 // Mailings have documents by the hundred thousand, and some writers state the type of each part.
 TEST_F(XPSInput, anOpenPackageNeedsLittleMemoryForEachDocument) {
     constexpr size_t count = 5000;

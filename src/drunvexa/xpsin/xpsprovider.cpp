@@ -18,7 +18,7 @@ CEDLString IXPSDocProvider::findContentType(const CEDLString& name) {
         CEDLString contentType = m_contentTypes.findContentType(name);
         if (!contentType.empty() || m_contentTypes.isComplete())
             return contentType;
-        const auto readMore = [this] { return parseNextPiece(xpsContentTypesPartName, m_contentTypes); };
+        const auto readMore = [this] { return parseNextPiece(xpsContentTypesPartName, m_contentTypes).has_value(); };
         if (m_inputError ? attempt(readMore) : readMore())
             continue;
         if (!m_inputError)
@@ -55,11 +55,12 @@ CXPSInputPart IXPSDocProvider::getResourcePart(IEDLClassFactory* factory, const 
     return part;
 }
 
-bool IXPSDocProvider::parseNextPiece(const CEDLString& name, CXPSPackageParser& reader) {
+std::optional<uint64_t> IXPSDocProvider::parseNextPiece(const CEDLString& name, CXPSPackageParser& reader) {
     const Piece piece = openPiece(name, reader.getPieceCount());
-    if (piece.stream)
-        reader.parsePiece(piece.stream, piece.last);
-    return bool(piece.stream);
+    if (!piece.stream)
+        return std::nullopt;
+    reader.parsePiece(piece.stream, piece.last);
+    return piece.storedSize;
 }
 
 void IXPSDocProvider::throwMissing(EDLErrorCode code, const CEDLString& name) const {
@@ -72,7 +73,7 @@ IXPSDocProvider::Piece IXPSDocProvider::openPiece(const CEDLString& name, uint32
     CXPSInputPart part;
     part.name = name;
     openPart(part);
-    return {part.stream, true};
+    return {part.stream, part.storedSize, true};
 }
 
 namespace {
@@ -203,7 +204,9 @@ private:
 
     Piece openPiece(const CEDLString& name, uint32_t number) override {
         const Member* member = awaitMember(name, number);
-        return member ? Piece{member->bytes.createStream(m_factory), member->last} : Piece();
+        if (!member)
+            return {};
+        return {member->bytes.createStream(m_factory), member->bytes.entry.storedSize, member->last};
     }
 
     void openPart(CXPSInputPart& part) override {

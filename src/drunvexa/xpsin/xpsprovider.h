@@ -5,6 +5,7 @@
 #include "controller/isession.h"
 #include "controller/streams/streamclasses.h"
 
+#include <optional>
 #include <set>
 
 namespace DIZ {
@@ -43,8 +44,9 @@ public:
     CXPSInputPart getResourcePart(IEDLClassFactory* factory, const CEDLString& name);
     // Consults only the content types, so the part needn't exist.
     eXPSPartType getPartType(const CEDLString& name) { return xpsPartTypeOf(findContentType(name)); }
-    // Gives the reader the next piece of a part, or all of it. Returns false if the package has no such part or piece.
-    bool parseNextPiece(const CEDLString& name, CXPSPackageParser& reader);
+    // Gives the reader the next piece of a part, or all of it. Returns how many bytes that takes in the archive, or
+    // nothing if the package has no such part or piece.
+    std::optional<uint64_t> parseNextPiece(const CEDLString& name, CXPSPackageParser& reader);
     // Returns the names of all parts that have arrived, in lower case. A stream is read to its end.
     virtual std::set<CEDLString> listParts() = 0;
     // Tells whether the package has turned out to be damaged, as it is when it was cut off.
@@ -55,6 +57,7 @@ public:
 protected:
     struct Piece {
         shared_ptr<IInputStream> stream; // It is null if there is no such piece.
+        uint64_t storedSize = 0;
         bool last = true;
     };
     // Sets the stream and the sizes of a part that exists.

@@ -300,7 +300,10 @@ rip_status need_clip(dl_store& s) {
         return error;
     s.items[item_clip] = at;
     s.clip_now = s.next_clip;
-    s.next_clip = (s.next_clip + 1) % static_cast<uint32_t>(std::size(s.clips));
+    // The list's own clip has no record, and stays known. If it were recorded, a small turned cell on the edge of a
+    // band would be clipped to its outline twice, the second time by the rule for thin shapes.
+    const bool has_own_clip = s.clips[0].clip && !s.clips[0].at;
+    s.next_clip = s.clip_now + 1 < std::size(s.clips) ? s.clip_now + 1 : has_own_clip;
     dl_store::known_clip& known = s.clips[s.clip_now];
     known = {ps_share(s.ctx, clip), evenodd, at};
     return rip_status::ok;

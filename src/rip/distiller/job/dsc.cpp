@@ -16,6 +16,7 @@ struct hints {
 
 struct document {
     bool in_defaults = false;
+    bool has_pages = false, has_end = false;
     hints defaults, current;
 };
 
@@ -74,10 +75,13 @@ void dist_dsc_comment(dist_state& state, std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of('%'), text.size()));
 
     if (take_word(text, "Page:")) {
+        inner.has_pages = true;
         inner.current.viewing_angle.reset();
         inner.current.page_landscape.reset();
     } else if (take_word(text, "Title:")) {
         inner.current.unreliable = text.ends_with(".qxd");
+    } else if (take_word(text, "Trailer") || take_word(text, "EOF")) {
+        inner.has_end = true;
     } else if (take_word(text, "BeginDefaults")) {
         inner.in_defaults = true;
     } else if (take_word(text, "EndDefaults")) {
@@ -109,8 +113,14 @@ void dist_dsc_reset(dist_state& state) {
 
 bool dist_dsc_in_embedded_document(dist_state& state) { return state.part<dsc_state>().documents.size() > 1; }
 
+bool dist_dsc_breaks_off(dist_state& state) {
+    const document& outermost = state.part<dsc_state>().documents.front();
+    return outermost.has_pages && !outermost.has_end;
+}
+
 int32_t dist_dsc_rotation(dist_state& state, float width, float height) {
-    const auto& [in_defaults, defaults, page] = state.part<dsc_state>().documents.back();
+    const document& inner = state.part<dsc_state>().documents.back();
+    const hints &defaults = inner.defaults, &page = inner.current;
     if (page.unreliable)
         return -1;
     for (const std::optional<int32_t>& angle : {page.viewing_angle, defaults.viewing_angle})

@@ -4,6 +4,7 @@
 #include "rip/distiller/device/device.h"
 #include "rip/distiller/writer/writer.h"
 #include "rip/graphics/gstate.h"
+#include "rip/kernel/losses.h"
 
 namespace rip {
 namespace {
@@ -85,6 +86,8 @@ struct end_job_frame {
         switch (at) {
         case step::last_page: {
             const bool open = has_begun_page(*state) && !state->error_flagged && !failed(state->error);
+            if (open && dist_dsc_breaks_off(*state))
+                rip_report_loss(ctx, {"The file ends within a page, which was drawn in part", nullptr});
             at = open && dist_has_end_page_procedure(ctx) ? step::last_call : step::document;
             const bool shown = dist_ps_get(ctx, dist_system_dict(ctx, "QuorinDict"), "DoImplicitEOJshowpage").is_true();
             ctx->gs->page_device->pd_flags &= ~PD_COPYPAGE_OUTPUT;
