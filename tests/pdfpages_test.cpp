@@ -1979,17 +1979,21 @@ TEST_F(PdfPages, theAdobeMarkerOfAJpegImageTellsItsColours) {
           "RRRRRRRR"}});
 }
 
-// Every block of the image is white on its left and black on its right, and there is a pixel for each.
+// Every block of the image is white on its left and black on its right, and there is a pixel for each. An image without
+// other filters is kept as a JPEG file, in which 300 samples make an inch.
 TEST_F(PdfPages, photographsFinerThanThePixelsShowTheirMeans) {
-    std::string halves = "FFD8FFDB004300";
+    std::string halves = "FFD8FFE000104A46494600010101012C012C0000FFDB004300";
     for (int i = 0; i < 64; ++i)
         halves += "FF";
     halves += "FFC0000B080008004001011100FFDA0008010100003F0024A24A24A24A24A24A24A24AFFD9";
-    const auto inks = renderInks(onePage(
-        "q" + overPage + "/A Do Q",
-        {stream("/Subtype /Image /Filter [/ASCIIHexDecode /DCTDecode] /Width 64 /Height 8 " + gray, halves + ">")}));
-    for (const uint8_t black : inks[3]) // A gray in the middle takes more than half of the ink.
-        EXPECT_NEAR(black, 176, 20);
+    std::string file;
+    for (size_t i = 0; i < halves.size(); i += 2)
+        file += static_cast<char>(std::stoi(halves.substr(i, 2), nullptr, 16));
+    const std::string size = " /Subtype /Image /Width 64 /Height 8 " + gray;
+    for (const std::string& image : {stream("/Filter [/ASCIIHexDecode /DCTDecode]" + size, halves + ">"),
+                                     stream("/Filter /DCTDecode" + size, file)})
+        for (const uint8_t black : renderInks(onePage("q" + overPage + "/A Do Q", {image}))[3])
+            EXPECT_NEAR(black, 176, 20); // A gray in the middle takes more than half of the ink.
 }
 
 TEST_F(PdfPages, sloppyContentIsDrawn) {
