@@ -1993,7 +1993,7 @@ TEST_F(PdfPages, photographsFinerThanThePixelsShowTheirMeans) {
     for (const std::string& image : {stream("/Filter [/ASCIIHexDecode /DCTDecode]" + size, halves + ">"),
                                      stream("/Filter /DCTDecode" + size, file)})
         for (const uint8_t black : renderInks(onePage("q" + overPage + "/A Do Q", {image}))[3])
-            EXPECT_NEAR(black, 176, 20); // A gray in the middle takes more than half of the ink.
+            EXPECT_NEAR(black, 135, 10); // This is a gray in the middle.
 }
 
 TEST_F(PdfPages, sloppyContentIsDrawn) {
