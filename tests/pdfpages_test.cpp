@@ -2692,7 +2692,7 @@ TEST_F(PdfPages, shadingsWithLongProgramsEnd) {
     expectTooMuchWork(page, "");
 }
 
-// Each shows the next one twice in each of its cells.
+// Each shows the next one twice in each of its cells, which takes no longer than their pixels do.
 TEST_F(PdfPages, patternsWithinPatternsEnd) {
     Objects patterns;
     for (int next = 7; next < 27; ++next)
@@ -2702,12 +2702,13 @@ TEST_F(PdfPages, patternsWithinPatternsEnd) {
                                   "/Pattern cs /P scn 0 0 6 6 re f 2 2 6 6 re f"));
     patterns.push_back(stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 10 10] /XStep 10 /YStep 10 "
                               "/Resources << >>",
-                              "0 0 5 5 re f"));
-    Objects page = onePage("/Pattern cs /A scn 0 0 80 10 re f", {patterns[0]});
-    page.insert(page.end(), patterns.begin() + 1, patterns.end());
-    expectTooMuchWork(page, "many marks");
+                              "0 0 6 6 re f"));
+    {
+        const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
+        EXPECT_EQ(cellsOf(render(onePage("/Pattern cs /A scn 0 0 80 10 re f", patterns))), "KKKKKKKK");
+    }
 
-    // Each cell makes two others, which takes as long even if they have hardly any marks.
+    // Each cell makes two others, which has no end even if they have hardly any marks.
     for (size_t i = 0; i < patterns.size(); ++i) {
         const std::string next = std::to_string(7 + i) + " 0 R ";
         patterns[i] = stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 80 10] /XStep 80 /YStep 10 "
