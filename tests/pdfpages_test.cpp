@@ -3035,6 +3035,11 @@ TEST_F(PdfPages, membershipsHideContentByPolicyOrExpression) {
         EXPECT_EQ(cellsOf(renderDirectly(pageWith(membership))), expected) << membership << ", directly";
     }
 
+    std::string offs;
+    for (int i = 0; i < 20'000; ++i)
+        offs += " 8 0 R";
+    EXPECT_EQ(cellsOf(render(pageWith("/VE [/Or" + offs + "]"))), "..K.....") << "thousands of layers";
+
     // A mark without a tag still takes its own EMC.
     Objects tagless = pageWith("/OCGs 8 0 R");
     tagless[3] = stream("", "/OC /A BDC BMC EMC" + cells(0) + " EMC" + cells(2));
