@@ -2679,6 +2679,30 @@ TEST_F(PdfPages, picturesTakeTheWorkOfDecodingOnce) {
     expectTooMuchWork(onePage("80 0 0 80000 0 0 cm /A Do", {image(8000, 8000, runs, " /Filter /RunLengthDecode")}), "");
 }
 
+// The same white samples take far more work out of a scan's arithmetic code than out of runs.
+TEST_F(PdfPages, decodingTakesTheWorkOfItsCompression) {
+    const std::string size("\0\0\x17\x70\0\0\x1f\x40", 8), origin(8, '\0'); // 6000 by 8000 pixels
+    const std::string scan = std::string("\0\0\0\1\x30\0\1\0\0\0\x13", 11) + size + origin + std::string(3, '\0') +
+                             std::string("\0\0\0\2\x26\0\1\0\0\0\x1c", 11) + size + origin +
+                             std::string("\0\0\3\xff\xfd\xff\2\xfe\xfe\xfe\xff\xac", 12);
+    std::string runs;
+    for (int i = 0; i < 750 * 8000 / 125; ++i)
+        runs += "\x84z"; // 125 bytes
+    const auto page = [](const std::string& filter, const std::string& data) {
+        return onePage("80 0 0 10 0 0 cm /A Do",
+                       {stream("/Subtype /Image /ColorSpace /DeviceGray /BitsPerComponent 1 /Width 6000 /Height 8000 "
+                               "/Filter /" +
+                                   filter,
+                               data)});
+    };
+    EXPECT_NO_THROW(render(page("JBIG2Decode", scan)));
+    EXPECT_EQ(told, "");
+    expectTooMuchWork(page("JBIG2Decode", scan), "");
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
+    EXPECT_NO_THROW(render(page("RunLengthDecode", runs)));
+    EXPECT_EQ(told, "");
+}
+
 // Each pixel takes as long as the program is.
 TEST_F(PdfPages, shadingsWithLongProgramsEnd) {
     std::string program = "{ mul", shadings;
