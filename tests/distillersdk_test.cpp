@@ -396,6 +396,51 @@ TEST_F(DistillerSDK, pagesThatAreLeftOutLeaveNoImagesBehind) {
     EXPECT_EQ(file.picture() + file.run("grep -ac '/Width 99' $F"), "#.0\n");
 }
 
+// What a program says of its pages until it draws the next one still counts.
+TEST_F(DistillerSDK, aProgramEndsBehindTheLastWantedPageWhateverItCatches) {
+    distiller->setPageFilter(2, 3);
+    const std::string page = "0 0 9 9 rectfill showpage ";
+    for (const std::string& job :
+         {page + page + page + "oops", "{ { " + page + "} stopped pop } loop",
+          "errordict /interrupt { pop } put { " + page + "} loop",
+          "/f { " + page + "(  ) } /ASCIIHexDecode filter def { { f read } stopped clear } loop",
+          "<< /BeginPage { 3 eq { oops } if } >> setpagedevice 9 { " + page + "} repeat",
+          page + page + page + "{} loop",
+          page + page + page +
+              "[ /SrcPg 3 /Rect [0 0 1 1] /Contents (late) /ANN pdfmark { oops } stopped handleerror"}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        const PDFFile file = convert(job);
+        EXPECT_EQ(file.messages + file.run("qpdf --show-npages $F"), "2\n") << job;
+        EXPECT_TRUE(losses.isEmpty()) << job;
+        EXPECT_EQ(file.run("grep -ac '(late)' $F") == "1\n", job.find("late") != job.npos);
+    }
+}
+
+TEST_F(DistillerSDK, quitEndsTheJobWhereverItStands) {
+    for (const char* job : {"showpage { quit } stopped showpage", "showpage systemdict /quit get exec showpage",
+                            "serverdict begin 0 exitserver showpage quit showpage"}) {
+        const PDFFile file = convert(job);
+        EXPECT_EQ(file.messages + file.run("qpdf --show-npages $F"), "1\n") << job;
+    }
+}
+
+TEST_F(DistillerSDK, errorsThatAProgramHasReportedAreTold) {
+    for (const auto& [handler, expected] : {std::pair{"handleerror", 1}, {"clear", 0}}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        convert(std::string("showpage { oops showpage } stopped ") + handler);
+        EXPECT_EQ(losses.describe().size(), expected) << handler;
+    }
+}
+
+TEST_F(DistillerSDK, aJobWithoutEndStillFinishesItsSheets) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "100000000");
+    const PDFFile file = convert("<< /EndPage { exch pop 2 eq dup { 9999 { 1 pop } repeat } if } >> setpagedevice "
+                                 "0 0 9 9 rectfill showpage {} loop");
+    EXPECT_EQ(file.run("qpdf --show-npages $F"), "1\n");
+}
+
 TEST_F(DistillerSDK, failuresAreThrownAndFinishedPagesStay) {
     const PDFFile file = convert("showpage showpage 0 0 9 9 rectfill 1 0 idiv");
     EXPECT_PRED_FORMAT2(IsSubstring, "undefinedresult; OffendingCommand: idiv ]%%\n%%[ Page: 3", file.messages);

@@ -17,7 +17,7 @@ static std::string getParameter(const DIZ::IEDLError& error) {
     return DIZ::dizWideToUtf8String(error.getFormattedMessage(u"%1").substr(placeLength));
 }
 
-std::string describeException() {
+static std::string quoteException() {
     try {
         throw;
     } catch (const DIZ::IEDLError& error) {
@@ -35,6 +35,17 @@ std::string describeException() {
     } catch (...) {
         return "Unknown exception thrown";
     }
+}
+
+std::string describeException() {
+    std::string message = quoteException();
+    // A PostScript program may have printed anything before the error that the engine tells.
+    const size_t headEnd = message.find('\n'), error = message.rfind("%%[ Error: ");
+    if (error != message.npos && error > headEnd)
+        message.erase(headEnd + 1, error - headEnd - 1);
+    std::replace(message.begin(), message.end(), '\n', ' ');
+    message.erase(message.find_last_not_of(' ') + 1);
+    return message;
 }
 
 static std::string explainException() {
@@ -90,10 +101,7 @@ std::string describeEncodingFailure(DIZ::IEDLTempStore& store) {
 std::string describePageFailure(DIZ::IEDLTempStore& store) {
     if (std::string storeFailure = describeStoreFailure(store); !storeFailure.empty())
         return storeFailure;
-    std::string message = describeException();
-    std::replace(message.begin(), message.end(), '\n', ' ');
-    message.erase(message.find_last_not_of(' ') + 1);
-    return explainException() + " (" + message + ")";
+    return explainException() + " (" + describeException() + ")";
 }
 
 int exitCodeOfException() {

@@ -202,7 +202,10 @@ private:
         throwFailure();
     }
 
+    // What goes wrong behind the last page that is wanted concerns nobody.
     void throwFailure() {
+        if (m_record.pageRangeFinished)
+            return m_engine.throwIfAborted();
         m_engine.throwIfCutShort();
         if (!m_record.failed && rip::rip_instance_alive(m_engine.getContext()))
             return;

@@ -4,8 +4,9 @@
 
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "rip/distiller/state.h"
-#include "rip/kernel/engine.h"
+#include "rip/kernel/names.h"
 #include "rip/kernel/vm.h"
 
 namespace DIZ {
@@ -19,8 +20,29 @@ using rip::rip_status;
 
 CDistillerRecord& getRecord(rip_context* ctx) { return *static_cast<CDistillerRecord*>(CDrunInstance::getJob(ctx)); }
 
+// What happens behind the last page that is wanted concerns nobody.
+bool isRangeFinished(rip_context* ctx) {
+    const rip::dist_state* state = rip::dist_state_of(ctx);
+    return getRecord(ctx).pageRangeFinished || (state && state->is_behind_wanted_pages());
+}
+
 rip_status noteFailure(rip_context* ctx, ps_object*) {
     getRecord(ctx).failed = true;
+    return rip_status::ok;
+}
+
+// A program that catches an error goes on, or ends early, without what it was doing. That is no news where it does so
+// on purpose, but those that have the error reported were taken by surprise.
+rip_status tellOfCaughtError(rip_context* ctx, ps_object*) {
+    if (isRangeFinished(ctx))
+        return rip_status::ok;
+    const auto nameOf = [ctx](const char* key) -> CEDLString {
+        const ps_value value = dist_ps_get(ctx, ctx->error_state, key);
+        const ps_value name = ps_is_operator(value) ? value.as<rip::ps_operator>()->name : value;
+        return name.is_name() ? CEDLString(ps_name_chars(ctx, name.literal())) : "its data";
+    };
+    reportLoss({"PostScript error may have cost something", "PostScript errors may have cost something"},
+               nameOf("errorname") + " in " + nameOf("command"));
     return rip_status::ok;
 }
 
@@ -34,15 +56,15 @@ rip_status isPageWanted(rip_context* ctx, ps_object*) {
     CDistillerRecord& record = getRecord(ctx);
     const auto page = uint64_t(ctx->op->integer());
     const bool behind = record.lastPage != 0 && page > record.lastPage;
-    record.pageRangeFinished |= behind;
     if (behind) // The program itself may go on to any number of pages, without reading any more of the job.
-        rip::rip_interrupt(ctx, rip_status::interrupt);
+        rip::ps_interrupt_program(ctx);
     *ctx->op = ps_value::of_bool(page >= record.firstPage && !behind);
     return rip_status::ok;
 }
 
+// The start-up files ask when the program has ended, in whichever way.
 rip_status skipsRestOfJob(rip_context* ctx, ps_object*) {
-    return ps_push(ctx, ps_value::of_bool(getRecord(ctx).pageRangeFinished));
+    return ps_push(ctx, ps_value::of_bool(getRecord(ctx).pageRangeFinished = isRangeFinished(ctx)));
 }
 
 // ----- comments
@@ -106,6 +128,7 @@ rip_status registerDistillerOperators(rip_context* ctx, const CDistillerRecord& 
         rip::operator_fn* run;
     } operators[] = {
         {"VexaJobFailed", true, noteFailure},
+        {"VexaErrorCaught", true, tellOfCaughtError},
         {"VexaIsPageWanted", filters, isPageWanted},
         {"VexaSkipRestOfJob", filters, skipsRestOfJob},
         {"VexaBeginCommentDict", comments, [](rip_context* c, ps_object*) { return runWithKeys(c, "WatchComments"); }},

@@ -12,7 +12,7 @@ struct CDistillerRecord {
     uint64_t firstPage = 0, lastPage = 0; // They limit the pages that are written; 0 means no limit.
     DrunVexa::IDistillerCommentHandler* commentHandler = nullptr;
 
-    bool pageRangeFinished = false; // It is set when the job reaches a page after the last one.
+    bool pageRangeFinished = false; // It is set when the program has ended after it has shown the last page.
     bool failed = false;            // It is set when an error has ended the job.
 };
 

@@ -247,9 +247,13 @@ void CDrunInstance::onDrunMessage(std::string_view text) {
     }
 }
 
-void CDrunInstance::throwIfCutShort() const {
+void CDrunInstance::throwIfAborted() const {
     if (m_interrupted)
         throwError(errAborted, engineErrors[interruptError - firstNamedError].text);
+}
+
+void CDrunInstance::throwIfCutShort() const {
+    throwIfAborted();
     if (rip::mem_was_excessive(m_context))
         throwError(errTooMuchWork, "a few bytes would fill the memory");
     if (rip::mem_was_short(m_context))

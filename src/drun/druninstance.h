@@ -52,8 +52,10 @@ public:
     void endInput();
     // Throws when the engine has given up the job. With strict, errors that the job itself dealt with count, too.
     void checkForErrors(bool strict);
-    // Throws errAborted when the monitor has asked for it, and errOutOfMemory when memory was short. The engine's state
-    // needn't tell of either: a program may catch the error with "stopped", and go on without what it was doing.
+    // Throws errAborted when the monitor has asked for it.
+    void throwIfAborted() const;
+    // Throws that, and errOutOfMemory when memory was short. The engine's state needn't tell of a lack: a program may
+    // catch the error with "stopped", and go on without what it was doing.
     void throwIfCutShort() const;
     // Keeps what the engine has written so far out of the next error's text.
     void forgetMessages() { m_messages.clear(); }

@@ -19,6 +19,7 @@
 //   don't fill a machine before their work is found to have no end.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 namespace platform {
@@ -55,6 +56,11 @@ public:
         return spend(units);
     }
     bool is_spent() const { return m_left == 0; }
+    // Leaves no more than these units.
+    void cut_to(uint64_t units) {
+        m_left = std::min(m_left, units);
+        m_left_to_keep = std::min(m_left_to_keep, units);
+    }
     // Makes room for input that wasn't known at the beginning.
     void add_input(uint64_t bytes);
 

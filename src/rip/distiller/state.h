@@ -93,8 +93,10 @@ struct dist_state final : distiller_globals, dist_parts<dist_state> {
     int32_t pages_shown = 0;
     int32_t current_page() const { return pages_shown + 1; }
     bool wants_current_page() const {
-        const auto page = static_cast<uint64_t>(current_page());
-        return page >= first_wanted_page && (last_wanted_page == 0 || page <= last_wanted_page);
+        return static_cast<uint64_t>(current_page()) >= first_wanted_page && !is_behind_wanted_pages();
+    }
+    bool is_behind_wanted_pages() const {
+        return last_wanted_page != 0 && static_cast<uint64_t>(current_page()) > last_wanted_page;
     }
     std::vector<int32_t> pages; // These are the numbers of those in the file.
     // Returns the place of a page in the file, from 0, or nothing when it isn't there.

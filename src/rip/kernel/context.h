@@ -175,7 +175,8 @@ inline rip_status rip_spend_on_kept(rip_context* ctx, uint64_t units) {
 }
 
 // Counts the items or bytes of an operand that an operator goes through at once: a program of one line may repeat it
-// for ever. Short ones take no longer than the operator itself, and what ends a job must do so when the budget is spent.
+// for ever. Short ones take no longer than the operator itself, and what ends a job must do so when the budget is
+// spent.
 inline rip_status ps_spend_on_items(rip_context* ctx, uint64_t count) {
     constexpr uint64_t free_items = 256;
     return count <= free_items ? rip_status::ok : rip_spend(ctx, count * platform::work_budget::per_byte);
@@ -188,6 +189,8 @@ rip_status ps_exec(rip_context* ctx, ps_value value);
 rip_status ps_exec_loop(rip_context* ctx);
 // Turns a pending interrupt into a frame that raises it.
 void ps_deliver_interrupt(rip_context* ctx);
+// Interrupts the program of the running job, unless that has ended and the job server is finishing the job.
+void ps_interrupt_program(rip_context* ctx);
 // These two set errorinfo in $error to [key value].
 void ps_set_errorinfo(rip_context* ctx, ps_value key, ps_value value);
 void ps_set_errorinfo(rip_context* ctx, ps_value key, const char* text);

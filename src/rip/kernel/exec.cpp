@@ -3,6 +3,7 @@
 #include "rip/kernel/exec.h"
 
 #include "rip/kernel/engine.h"
+#include "rip/kernel/file.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/names.h"
 #include "rip/kernel/scanner.h"
@@ -26,6 +27,9 @@ struct exec_segment {
 
 static constexpr size_t segment_size = size_t{64} * 1024;
 static constexpr int steps_per_poll = 64;
+// Once a budget is spent, every poll finds it so. The job server still has to finish the job's output, and may run
+// procedures of the job for that.
+static constexpr int steps_to_finish_job = 1'000'000;
 static constexpr uint32_t elements_per_step = 4; // in a procedure that is longer than one step
 
 static char* frame_end(cont_frame* frame) { return static_cast<char*>(frame->local()) + frame->local_size; }
@@ -444,16 +448,23 @@ static bool error_catch(rip_context* ctx, rip_status code) {
     return true;
 }
 
-// True for an error that ends the job. A program that goes on after it would fail again and again without end.
+// True for an error that ends the job: the host has interrupted it, or a program that goes on after it would fail again
+// and again without end.
 static bool error_is_final(const rip_context* ctx, rip_status code) {
-    return (code == rip_status::timeout && ctx->work.is_spent()) ||
+    return code == rip_status::interrupt || (code == rip_status::timeout && ctx->work.is_spent()) ||
            (code == rip_status::VMerror && mem_was_excessive(ctx));
 }
 
 // Takes care of anything but ok and again. True: the exec loop goes on.
 [[gnu::noinline]] static bool failure_handle(rip_context* ctx, rip_status& status, ps_value offending) {
-    if (error_is_final(ctx, status) && job_bracket(ctx) && job_abandon(ctx, status))
-        return true;
+    if (error_is_final(ctx, status) && job_bracket(ctx)) {
+        if (status == rip_status::interrupt) // Operators that have looked for it themselves leave it pending.
+            ctx->pending_interrupt = rip_status::ok;
+        if (job_abandon(ctx, status)) {
+            ctx->until_poll = steps_to_finish_job;
+            return true;
+        }
+    }
     while (failed(status) && status < rip_status::input_wait) {
         if (error_catch(ctx, status))
             return true;
@@ -708,6 +719,26 @@ struct stopped_frame {
     }
 };
 
+// Answers the `stopped` in which the job server runs the job's program, or null when no program runs. The server runs
+// it as a file, and procedures of its own before and after it.
+static cont_frame* program_bracket(rip_context* ctx) {
+    cont_frame* job = job_bracket(ctx);
+    return job && ps_is_file(job->as<stopped_frame>().object) ? job : nullptr;
+}
+
+void ps_interrupt_program(rip_context* ctx) {
+    if (program_bracket(ctx))
+        rip_interrupt(ctx, rip_status::interrupt);
+}
+
+// Ends the program, whatever it would catch. Procedures of the job that run behind it end as with `stop`.
+static rip_status op_endprogram(rip_context* ctx, ps_object*) {
+    if (const cont_frame* program = program_bracket(ctx))
+        while (ctx->exec_top != program)
+            ps_pop_frame(ctx);
+    return psop_stop(ctx, nullptr);
+}
+
 static rip_status op_stopped(rip_context* ctx, ps_object*) {
     if (!ps_has_operands(ctx, 1))
         return rip_status::stackunderflow;
@@ -733,6 +764,7 @@ static rip_status op_exit(rip_context* ctx, ps_object*) {
     }
 }
 
-const operator_row exec_operators[] = {{"stop", psop_stop}, {"stopped", op_stopped}, {"exit", op_exit}, {}};
+const operator_row exec_operators[] = {
+    {"stop", psop_stop}, {"stopped", op_stopped}, {"exit", op_exit}, {".endprogram", op_endprogram}, {}};
 
 } // namespace rip

@@ -519,7 +519,8 @@ rip_status op_setpagedevice(rip_context* ctx, ps_object*) {
     auto* request = ctx->op->as<ps_dict>();
     if (!ctx->gs->page_dict && ps_dict_get(request, "OutputDevice"_n) == ps_no_value)
         return rip_status::configurationerror;
-    RETURN_IF_FAILED(rip_spend(ctx, 100 * platform::work_budget::per_mark));
+    // The exec loop ends a job that has spent its budget. The server still needs a device to output its last sheet.
+    static_cast<void>(rip_spend(ctx, 100 * platform::work_budget::per_mark));
     const rip_status status = change_device(ctx, merge_request, request, false, false);
     if (!failed(status))
         ps_pop(ctx);

@@ -68,6 +68,9 @@ std::optional<rip_status> page_control(dist_state& state, const control_request&
     case control::page_output:
         return dist_showpage(state, state.ctx->gs->page_device->page_count - 1, dist_page_reason::shown);
     case control::page_start:
+        // What a program does behind the last wanted page, before its next mark ends it, takes a moment.
+        if (constexpr uint64_t moment = 1'000'000'000; state.is_behind_wanted_pages())
+            state.ctx->work.cut_to(moment);
         dist_page_erased(state);
         [[fallthrough]];
     case control::forget_page:

@@ -281,8 +281,12 @@ bool dist_clipped_away(const dist_content& content, const device_box& box) {
 }
 
 bool dist_outside_clip(const dist_content& content, const device_box& box) {
-    if (content.kind == dist_content_kind::page && !content.state.wants_current_page())
+    if (content.kind == dist_content_kind::page && !content.state.wants_current_page()) {
+        // Until here the program may have added something to the pages that it has shown.
+        if (content.state.is_behind_wanted_pages())
+            ps_interrupt_program(content.ctx);
         return true;
+    }
     const rip_path* clip = content.ctx->gs->clip;
     if (!content.culls || (content.kind == dist_content_kind::glyph && !clip->clip_shape))
         return false;
