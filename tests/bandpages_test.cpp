@@ -708,6 +708,23 @@ std::string squares(const std::string& size, const std::string& type = "2") {
     return "/TilingType " + type + " /BBox [0 0 " + size + " " + size + "] /XStep " + size + " /YStep " + size;
 }
 
+// These lie over each other by the hundred, and in the cell of another pattern. Each pixel shows the cell that would be
+// painted last, whether the steps are whole pixels or not.
+TEST_F(BandPages, CellsThatOverlapManyTimesLieInTheirOrder) {
+    const std::string marks =
+        " 0 1 4 { dup 5 div setgray dup 3 mul exch 7 mul 16 mod 4 3 rectfill } for 0 setgray 5 1 moveto 9 12 lineto 2 "
+        "8 lineto fill ";
+    for (const std::string step : {"1", "1.27", "0.66"}) {
+        const std::string pattern =
+            tiling("/TilingType 2 /BBox [0 0 16 16] /XStep " + step + " /YStep " + step, marks) + "0 0 90 70 rectfill";
+        const Pixels expected =
+            page("filepage", "",
+                 "0 0 90 70 rectclip 110 -1 -30 { -30 1 140 { gsave " + step + " mul 0.5 add floor 1 index " + step +
+                     " mul 0.5 add floor translate 0 0 16 16 rectclip" + marks + "grestore } for pop } for");
+        EXPECT_EQ(page("filepage", "", tiling(squares("300"), pattern) + "0 0 150 211 rectfill"), expected) << step;
+    }
+}
+
 // Neighbours of a cell that is 15.36 pixels wide lie 15 or 16 pixels apart.
 TEST_F(BandPages, ImagesThatFillTheirCellsLeaveNoSeams) {
     const std::string area = "10 10 130 190 rectfill";
@@ -779,6 +796,8 @@ TEST_F(BandPages, TinyCellsKeepTheirTone) {
         {squares("4", "1"), "-0.4 -0.4 0.8 0.8 rectclip 0 0 4 4 rectfill", "matrix", 0.06},
         // Far more pixels than a list could hold lie within this cell, so its marks get each that they touch.
         {squares("8300"), tiling(squares("4.4"), "0 0 2.2 4.4 rectfill") + "0 0 8300 8300 rectfill", "matrix", 0.69},
+        // The marks of a pattern that the cell is painted with are as fine as its own.
+        {squares("4"), tiling(squares("1"), "0 0 0.3 0.3 rectfill") + "0 0 4 4 rectfill", "20 matrix rotate", 0.09},
         // The box holds marks that can be seen.
         {"/TilingType 2 /BBox [0 0 9 9] /XStep 0.1 /YStep 18", "0 0 9 9 rectfill", "matrix", 0.5},
     };

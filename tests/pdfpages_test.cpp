@@ -2653,6 +2653,30 @@ TEST_F(PdfPages, picturesTakeTheWorkOfDecodingOnce) {
     expectTooMuchWork(onePage("80 0 0 80000 0 0 cm /A Do", {image(8000, 8000, runs, " /Filter /RunLengthDecode")}), "");
 }
 
+// The same white samples take far more work out of a scan's arithmetic code than out of runs.
+TEST_F(PdfPages, decodingTakesTheWorkOfItsCompression) {
+    const std::string size("\0\0\x17\x70\0\0\x1f\x40", 8), origin(8, '\0'); // 6000 by 8000 pixels
+    const std::string scan = std::string("\0\0\0\1\x30\0\1\0\0\0\x13", 11) + size + origin + std::string(3, '\0') +
+                             std::string("\0\0\0\2\x26\0\1\0\0\0\x1c", 11) + size + origin +
+                             std::string("\0\0\3\xff\xfd\xff\2\xfe\xfe\xfe\xff\xac", 12);
+    std::string runs;
+    for (int i = 0; i < 750 * 8000 / 125; ++i)
+        runs += "\x84z"; // 125 bytes
+    const auto page = [](const std::string& filter, const std::string& data) {
+        return onePage("80 0 0 10 0 0 cm /A Do",
+                       {stream("/Subtype /Image /ColorSpace /DeviceGray /BitsPerComponent 1 /Width 6000 /Height 8000 "
+                               "/Filter /" +
+                                   filter,
+                               data)});
+    };
+    EXPECT_NO_THROW(render(page("JBIG2Decode", scan)));
+    EXPECT_EQ(told, "");
+    expectTooMuchWork(page("JBIG2Decode", scan), "");
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
+    EXPECT_NO_THROW(render(page("RunLengthDecode", runs)));
+    EXPECT_EQ(told, "");
+}
+
 // Each pixel takes as long as the program is.
 TEST_F(PdfPages, shadingsWithLongProgramsEnd) {
     std::string program = "{ mul", shadings;
@@ -2666,7 +2690,7 @@ TEST_F(PdfPages, shadingsWithLongProgramsEnd) {
     expectTooMuchWork(page, "");
 }
 
-// Each shows the next one twice in each of its cells.
+// Each shows the next one twice in each of its cells, which takes no longer than their pixels do.
 TEST_F(PdfPages, patternsWithinPatternsEnd) {
     Objects patterns;
     for (int next = 7; next < 27; ++next)
@@ -2676,12 +2700,13 @@ TEST_F(PdfPages, patternsWithinPatternsEnd) {
                                   "/Pattern cs /P scn 0 0 6 6 re f 2 2 6 6 re f"));
     patterns.push_back(stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 10 10] /XStep 10 /YStep 10 "
                               "/Resources << >>",
-                              "0 0 5 5 re f"));
-    Objects page = onePage("/Pattern cs /A scn 0 0 80 10 re f", {patterns[0]});
-    page.insert(page.end(), patterns.begin() + 1, patterns.end());
-    expectTooMuchWork(page, "many marks");
+                              "0 0 6 6 re f"));
+    {
+        const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
+        EXPECT_EQ(cellsOf(render(onePage("/Pattern cs /A scn 0 0 80 10 re f", patterns))), "KKKKKKKK");
+    }
 
-    // Each cell makes two others, which takes as long even if they have hardly any marks.
+    // Each cell makes two others, which has no end even if they have hardly any marks.
     for (size_t i = 0; i < patterns.size(); ++i) {
         const std::string next = std::to_string(7 + i) + " 0 R ";
         patterns[i] = stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 80 10] /XStep 80 /YStep 10 "

@@ -70,11 +70,15 @@ static std::string explainException() {
             return memoryShortage;
         case DIZ::errTooMuchWork:
             return "The page repeats its content more often than can be drawn";
-        default:
+        default: {
             // The engine names its errors in the text alone.
-            return std::string_view(error.what()).find("Out of Memory") != std::string_view::npos
-                       ? memoryShortage
+            const std::string_view text = error.what();
+            if (text.find("Out of Memory") != std::string_view::npos)
+                return memoryShortage;
+            return text.find("execstackoverflow") != std::string_view::npos
+                       ? "The page's content is nested too deeply"
                        : "The page is damaged, or holds something that can't be drawn";
+        }
         }
     } catch (const std::bad_alloc&) {
         return memoryShortage;

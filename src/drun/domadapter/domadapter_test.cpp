@@ -483,7 +483,7 @@ TEST_F(DOMAdapterTest, manyPatternsWithImagesShareMemory) {
         EXPECT_LT(bytesWith(300, true, turn), 3 * 300 * 300 * 3);
 }
 
-// A map may have tens of thousands of hatched symbols, and each place makes a pattern of its own.
+// A map may have tens of thousands of hatched symbols. They share a pattern unless its steps have to be exact.
 TEST_F(DOMAdapterTest, smallPatternsTakeLittleMemory) {
     constexpr int side = 50, count = side * side;
     m_page.patternListLimit = 100000; // The marks of most patterns are beyond it.
@@ -492,19 +492,22 @@ TEST_F(DOMAdapterTest, smallPatternsTakeLittleMemory) {
     for (const double x : {0, 1})
         content->appendChild(
             IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, {x, 0, 1, 2}), rgb(x, 0, 0)));
-    const auto page = IDOMFixedPage::create(factory, 2 * side, 2 * side);
-    for (int i = 0; i < count; ++i) {
-        const double x = 2 * (i % side), y = 2 * (i / side);
-        page->appendChild(IDOMPathNode::create(
-            factory, IDOMPathGeometry::createFromRect(factory, {x, y, 2, 2}),
-            IDOMTilingPatternBrush::create(factory, content, cell, IDOMTilingPatternBrush::eColored, nullptr, 2, 2,
-                                           IDOMTilingPatternBrush::eConstantSpacing, Matrix(1, 0, 0, 1, x, y))));
+    for (const auto& [type, bytes] : {std::pair{IDOMTilingPatternBrush::eNoDistortion, uint64_t{9000}},
+                                      std::pair{IDOMTilingPatternBrush::eConstantSpacing, uint64_t{900}}}) {
+        const auto page = IDOMFixedPage::create(factory, 2 * side, 2 * side);
+        for (int i = 0; i < count; ++i) {
+            const double x = 2 * (i % side), y = 2 * (i / side);
+            page->appendChild(IDOMPathNode::create(
+                factory, IDOMPathGeometry::createFromRect(factory, {x, y, 2, 2}),
+                IDOMTilingPatternBrush::create(factory, content, cell, IDOMTilingPatternBrush::eColored, nullptr, 2, 2,
+                                               type, Matrix(1, 0, 0, 1, x, y))));
+        }
+        const uint64_t before = platform::heap_in_use();
+        mostHeapBytes = before;
+        const std::string pixels = draw(page);
+        EXPECT_EQ(pixels.substr(0, 6), "#r#r#r");
+        EXPECT_LT(*std::exchange(mostHeapBytes, std::nullopt) - before, bytes * count);
     }
-    const uint64_t before = platform::heap_in_use();
-    mostHeapBytes = before;
-    const std::string pixels = draw(page);
-    EXPECT_EQ(pixels.substr(0, 6), "#r#r#r");
-    EXPECT_LT(*std::exchange(mostHeapBytes, std::nullopt) - before, uint64_t{9000} * count);
 }
 
 // Of a photo on a map symbol, each cell would keep all samples, and convert their colours each time it is painted.

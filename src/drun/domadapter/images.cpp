@@ -34,7 +34,23 @@
 namespace DIZ::domadapter {
 namespace {
 
-constexpr uint64_t perDecodedByte = 5, perConvertedByte = 1;
+constexpr uint64_t perConvertedByte = 1;
+
+// Returns about how many nanoseconds it takes to decode a byte of samples, of which a scan has eight in each.
+uint64_t workPerDecodedByte(const shared_ptr<IDOMImage>& image) {
+    switch (image->getImageType()) {
+    case eImageJPEG:
+    case eImageFlate:
+    case eImageRendered:
+        return 1;
+    case eImageJPX:
+        return 20;
+    case eImageJBIG2:
+        return 60;
+    default: // LZW, for example, or fax data
+        return dynamic_cast<const IDOMWMPImage*>(originOf(image)) ? 20 : 5;
+    }
+}
 
 // Tells whether this drawing used the image not long ago, so that its samples are still kept. All threads fill the
 // cache that keeps them. If that were asked, the price of an image would depend on their number.
@@ -51,14 +67,16 @@ bool wasUsed(CPageContext& page, const shared_ptr<IDOMImage>& image, uint64_t by
 // This is the work that reading a row takes. A sheet of labels reads gigabytes of kept samples in a second, but
 // decoding them for each label would take minutes.
 struct CRowWork {
-    uint64_t shown = 0, above = 0; // Rows above those that show are decoded, too.
+    uint64_t shown = 0;
+    uint64_t hidden = 0; // Rows above those that show are decoded, too, and by many decoders also those below.
 
     static CRowWork of(CPageContext& page, const shared_ptr<IDOMImage>& image, IImageFrame& frame) {
         constexpr uint64_t perKeptRow = 100, keptBytesInUnit = 2;
         const uint64_t bytes = frame.getRowBytes();
         if (wasUsed(page, image, bytes * frame.getHeight()))
             return {perKeptRow + bytes / keptBytesInUnit, 0};
-        return {bytes * perDecodedByte, bytes * perDecodedByte};
+        const uint64_t decoding = perKeptRow + bytes * workPerDecodedByte(image);
+        return {decoding, decoding};
     }
 };
 
@@ -472,9 +490,6 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
     const auto width = static_cast<size_t>(parts.width), maskWidth = static_cast<size_t>(parts.maskWidth);
     const CRowWork work = picture ? CRowWork::of(page, parts.shown, *parts.picture) : CRowWork();
     const CRowWork maskWork = mask ? CRowWork::of(page, parts.source, *parts.mask) : CRowWork();
-    if (!source.areDamaged())
-        co_await engine(rip_spend(ctx, work.above * static_cast<uint64_t>(parts.row) +
-                                           maskWork.above * static_cast<uint64_t>(parts.maskRow)));
     std::vector<uint8_t> samples, bits;
     const int32_t rows = picture ? parts.height : 0, maskRows = mask ? parts.maskHeight : 0;
     const int32_t steps = std::max(rows, maskRows);
@@ -523,6 +538,13 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
             rip_spend(ctx, converting + (image.has_row ? work.shown : 0) + (ownMaskRow ? maskWork.shown : 0)));
         co_await engine(send_image_data(ctx, &image));
     }
+    if (source.areDamaged())
+        co_return; // Nobody knows how many rows there are.
+    const auto hidden = [](IImageFrame& frame, int32_t shown) {
+        return frame.getHeight() - static_cast<uint64_t>(shown);
+    };
+    co_await engine(rip_spend(ctx, (picture ? work.hidden * hidden(*parts.picture, rows) : 0) +
+                                       (mask ? maskWork.hidden * hidden(*parts.mask, maskRows) : 0)));
 }
 
 // Tells the engine which rows it will get.
@@ -574,7 +596,7 @@ bool isWhollyOpaque(rip_context* ctx, CPageContext& page, IDOMBrush& brush) {
         const CSampleGrid grid = CSampleGrid::of(page.factory, *mask);
         const uint64_t samples = uint64_t{grid.width} * grid.height;
         if (!wasUsed(page, mask, samples))
-            check(rip_spend(ctx, samples * perDecodedByte));
+            check(rip_spend(ctx, samples * workPerDecodedByte(mask)));
         return keptImage(page, *mask, judge, asSoftMask) != nullptr;
     });
 }

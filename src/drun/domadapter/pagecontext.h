@@ -108,9 +108,9 @@ struct CPageContext : rip::dom_globals {
     std::map<const IDOMFunction*, std::pair<shared_ptr<IRCObject>, rip::ps_value>> procedures;
     std::map<std::pair<const IDOMFont*, uint32_t>, CEngineFont> fonts;
     uint64_t drawingsBegun = 0; // A drawing is a page or a band of one.
-    // These images were used last by this drawing. The limits are a bit below those of the SDK's image cache, which has
-    // images of other pages, too.
-    CEDLCache<bool> usedImages{256 << 20, 256};
+    // These images were used last by this drawing. The limits are a bit below those to which the SDK's image cache
+    // grows, which has images of other pages, too.
+    CEDLCache<bool> usedImages{uint64_t{3} << 30, 256};
 
     // ----- What was found out about the page's brushes. It is forgotten with the page.
     struct CMirroredTiles {

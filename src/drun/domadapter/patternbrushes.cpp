@@ -23,11 +23,13 @@
 #include "drun/engineterms.h"
 #include "rip/colour/colour.h"
 #include "rip/displaylist/list.h"
+#include "rip/graphics/pagerecord.h"
 #include "rip/kernel/numbers.h"
 #include "rip/patterns/patterns.h"
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 namespace DIZ::domadapter {
@@ -163,6 +165,28 @@ Matrix atLeastOnePixel(const Matrix& pattern, const Matrix& ctm, float xStep, fl
     const auto growth = [](double pixels) { return pixels > 0 && pixels < smallest ? 1 / pixels : 1; };
     const double x = growth(std::hypot(m.a, m.b) * std::abs(xStep)), y = growth(std::hypot(m.c, m.d) * std::abs(yStep));
     return concat(Matrix{x, 0, 0, y, 0, 0}, pattern);
+}
+
+// The engine fits the steps and the place of most upright patterns to whole pixels. Then a pattern looks the same from
+// each of its cells, and this matrix begins with the one nearest to the device's origin: so the marks of a symbol that
+// stands in thousands of places share a few patterns. It returns none where cells may be placed otherwise.
+std::optional<rip_matrix> firstCell(const gstate& gs, const Matrix& pattern, float xStep, float yStep) {
+    rip_matrix m;
+    mtx_concat(m, engineMatrix(pattern), gs.ctm);
+    const bool isUpright = m.b == 0 && m.c == 0, liesOnSide = m.a == 0 && m.d == 0;
+    constexpr uint32_t byPixels = dev_takes_regions | dev_keeps_geometry;
+    if (isUpright == liesOnSide || !gs.page_device || (gs.device_flags & byPixels) != dev_takes_regions)
+        return std::nullopt;
+    const auto wholeStep = [](float scale, float step) { return std::abs(std::floor(scale * std::abs(step) + 0.5F)); };
+    const float width = isUpright ? wholeStep(m.a, xStep) : wholeStep(m.c, yStep);
+    const float height = isUpright ? wholeStep(m.d, yStep) : wholeStep(m.b, xStep);
+    const float least = 2.0F * static_cast<float>(gs.page_device->samples_per_pixel); // Smaller cells are enlarged.
+    constexpr float most = 1 << 20; // Up to here, the numbers of pixels are exact.
+    if (!(width >= least && height >= least && std::abs(m.tx) < most && std::abs(m.ty) < most))
+        return std::nullopt;
+    m.tx = std::round(m.tx) - width * std::floor(std::round(m.tx) / width);
+    m.ty = std::round(m.ty) - height * std::floor(std::round(m.ty) / height);
+    return m;
 }
 
 struct CSpan {
@@ -410,8 +434,9 @@ struct CBrushes::CTiling {
     std::vector<Rect> parts; // Only these parts of the cell are seen.
     float xStep, yStep;
     Matrix matrix;
-    bool takesColor; // The marks of the cell have the colour of the painted mark, which is `color`.
-    bool uncolored;  // The engine gives them that colour. Otherwise it is in force while the cell is drawn.
+    std::optional<rip_matrix> place; // See firstCell.
+    bool takesColor;                 // The marks of the cell have the colour of the painted mark, which is `color`.
+    bool uncolored; // The engine gives them that colour. Otherwise it is in force while the cell is drawn.
     CEngineColorSpace space;
     std::vector<float> color;
     bool keepsOverprint; // The marks of the cell overprint as the painted mark does, because they take its colour.
@@ -465,6 +490,12 @@ bool CBrushes::placeTiling(const IDOMTilingPatternBrush& brush, CTiling& tiling)
     tiling.parts = {tiling.area.toRect()};
     if (m_page.output)
         return true;
+    if (tiling.type != IDOMTilingPatternBrush::eNoDistortion)
+        tiling.place = firstCell(state(), tiling.matrix, tiling.xStep, tiling.yStep);
+    if (Matrix toPattern; tiling.place && invertMatrix(toDevice, toPattern))
+        tiling.matrix = concat(toMatrix(*tiling.place), toPattern);
+    else
+        tiling.place.reset();
     tiling.parts = findVisibleParts(tiling.area, concat(tiling.matrix, toDevice), tiling.xStep, tiling.yStep);
     if (tiling.parts.size() == 1) {
         const Rect& part = tiling.parts[0];
@@ -502,8 +533,12 @@ CCacheKey CBrushes::keyOfTiling(const CTiling& tiling) const {
     if (m_page.output) {
         key.addPlace(concat(tiling.matrix, toMatrix(state().ctm)));
     } else {
-        key.add(tiling.matrix);
-        key.add(state().ctm);
+        if (tiling.place) {
+            key.add(*tiling.place);
+        } else {
+            key.add(tiling.matrix);
+            key.add(state().ctm);
+        }
         key.add(m_page.blackPointCompensation);
     }
     if (tiling.keepsOverprint)
@@ -521,6 +556,7 @@ CPaintTask CBrushes::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     tiling.visual = brush.getVisual();
     tiling.area = brush.getBBox();
     brush.getStep(tiling.xStep, tiling.yStep);
+    tiling.type = m_page.exactPatternSteps ? int(IDOMTilingPatternBrush::eNoDistortion) : int(brush.getTilingType());
     if (!tiling.visual || tiling.area.llx == tiling.area.urx || tiling.area.lly == tiling.area.ury) {
         use = eBrushUse::nothing;
         co_return;
@@ -562,8 +598,6 @@ CPaintTask CBrushes::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
     if (const auto known = m_page.patterns.find(key.bytes); known != m_page.patterns.end()) {
         check(ps_push_ref(m_ctx, known->second));
     } else {
-        tiling.type =
-            m_page.exactPatternSteps ? int(IDOMTilingPatternBrush::eNoDistortion) : int(brush.getTilingType());
         ps_value made{rip_status::ok};
         co_await makeTiling(tiling, made);
         // There is no limit as for shadings: the page's display list keeps these patterns anyway, and they would only

@@ -1,6 +1,7 @@
 #include "drun/domdv/domdvtransgroup.h"
 
 #include "drun/domdv/domdvinstance.h"
+#include "drun/domdv/domdvpath.h"
 
 #include "controller/edlerror.h"
 #include "dom/paint/domcolor.h"
@@ -28,6 +29,8 @@ CDomDvTransGroupState::CDomDvTransGroupState(CDomDvInstance& instance, const rip
     if (params.flags & rip::tr_group_undeclared)
         return;
     CDomDevice& device = *instance.getDevice();
+    constexpr uint64_t bytesPerGroup = 450, bytesPerMask = 1600; // A mask has a brush and its place among the others.
+    keepForPage(device.getEngineContext(), m_softMask ? bytesPerMask : bytesPerGroup);
     shared_ptr<IDOMColorSpace> space =
         device.getSpaceOfComponents(params.space > 0 ? params.space & rip::cspace_ncomps : 0);
     if (space && params.profile > 0)

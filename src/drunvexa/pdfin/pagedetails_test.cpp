@@ -160,6 +160,21 @@ TEST_F(PageDetails, textIsFoundBesideFormsWithoutEnd) {
     }
 }
 
+TEST_F(PageDetails, formsNestedTooDeeplyAreNotLeftOut) {
+    for (const int depth : {200, 1000}) {
+        Objects objects = with(onePage, {{3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /XObject << "
+                                             "/X 10 0 R >> >> >>"},
+                                         {4, stream("/X Do")}});
+        for (int number = 10; number < 10 + depth; ++number)
+            objects[number] = stream(number + 1 < 10 + depth ? "/X Do" : "0 0 9 9 re f",
+                                     "/Subtype /Form /BBox [0 0 72 144] /Group << /S /Transparency /K true >> "
+                                     "/Resources << /XObject << /X " +
+                                         std::to_string(number + 1) + " 0 R >> >>");
+        const shared_ptr<IPage> page = open(objects)->getPage(0);
+        EXPECT_EQ(errorOf([&] { page->getContent(); }) == 0, depth == 200) << depth;
+    }
+}
+
 TEST_F(PageDetails, fieldsPrintTheValuesThatTheyWereGiven) {
     const shared_ptr<IDocument> document =
         open(with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R] /Q 2 >> >>"},

@@ -381,7 +381,7 @@ private:
 constexpr uint64_t countedImages = 50000;
 
 // Each takes room on the disk; in memory there is only the table of its rows.
-constexpr uint64_t keptLargeImages = 4, mostBytesOfLargeImages = uint64_t{4} << 30, mostRowsOfLargeImage = 1'000'000;
+constexpr uint64_t keptLargeImages = 12, mostBytesOfLargeImages = uint64_t{4} << 30, mostRowsOfLargeImage = 1'000'000;
 // Images of so many bytes are kept from the second request on: to reach its own rows, each band of a page decodes all
 // those above.
 constexpr uint64_t bytesOfBigImage = 64 << 20, requestsForBigImage = 2;
@@ -392,7 +392,7 @@ CImageCache::CImageCache(const shared_ptr<ISession>& session)
     : m_session(session),
       m_engines(std::make_unique<CDrunPool<CDecompressionJob>>(session, CDecompressionJob::beginDecompressionJob)),
       m_images(0, dizGetEnvCount("DECOMPRESSOR_CACHE_MAX_ENTRIES", 1, 512)), m_largeImages(0, keptLargeImages),
-      m_requests(0, countedImages),
+      m_seen(0, countedImages), m_requests(0, countedImages),
       m_requestsBeforeCaching(dizGetEnvCount("VEXA_MIMUMUM_IMAGE_CACHE_REQUESTS_BEFORE_CACHING", 1, 5)),
       m_costLimit(uint64_t{dizGetEnvCount("DECOMPRESSOR_CACHE_SIZE_MB", 1, 300)} << 20) {
     m_images.prune(m_costLimit);
@@ -419,7 +419,10 @@ shared_ptr<ICachedImageRows> CImageCache::getCachedImage(uint64_t key, const sha
     if (isLarge && (!room || frame->getHeight() > mostRowsOfLargeImage))
         return nullptr;
     shared_ptr<CCachedImage> image(new CRCObjectSingle<CCachedImage>(*m_session, source, frame, std::move(room)));
-    (isLarge ? m_largeImages : m_images).insert(key, image, cost);
+    if (isLarge)
+        m_largeImages.insert(key, image, cost);
+    else
+        insertImage(key, image, cost);
     return image;
 }
 
@@ -441,8 +444,16 @@ shared_ptr<IPDFImageDecompressor> CImageCache::getImageDecompressor(const IDOMPD
     if (cost > m_costLimit) // Such an image is decoded to the disk in any case, so it is kept whatever its size.
         m_largeImages.insert(key, decompressor, std::min(cost, limitLargeImages()));
     else
-        m_images.insert(key, decompressor, cost);
+        insertImage(key, decompressor, cost);
     return decompressor;
+}
+
+void CImageCache::insertImage(uint64_t key, const shared_ptr<IRCObject>& image, uint64_t cost) {
+    const uint64_t limit = m_images.costLimit() + cost;
+    if (m_seen.get(key) && m_images.cost() + cost > m_images.costLimit() && limit <= limitLargeImages())
+        m_images.prune(limit);
+    m_seen.insert(key, true);
+    m_images.insert(key, image, cost);
 }
 
 // Pages can't do without their other temporary files, so half of the room is left to these.

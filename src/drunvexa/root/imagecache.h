@@ -36,6 +36,9 @@ public:
     void clear();
 
 private:
+    // A sheet may show more images in turn than the limit holds, and would decode each of them again for every label.
+    // So an image that comes back after it was dropped raises the limit, while the disk has room.
+    void insertImage(uint64_t key, const shared_ptr<DIZ::IRCObject>& image, uint64_t cost);
     uint64_t limitLargeImages(); // Returns the new limit for all of them together.
 
     const shared_ptr<DIZ::ISession> m_session;
@@ -45,6 +48,7 @@ private:
     DIZ::CEDLCache<shared_ptr<DIZ::IRCObject>> m_images;
     // The last few images above the cost limit. A page is drawn in bands, and each would decode them anew.
     DIZ::CEDLCache<shared_ptr<DIZ::IRCObject>> m_largeImages;
+    DIZ::CEDLCache<bool> m_seen;         // These images were inserted before.
     DIZ::CEDLCache<uint64_t> m_requests; // It counts the requests for each image key, and forgets the oldest.
     // Images that are still being decoded will take so many more bytes of the disk. They may outlive the cache.
     const std::shared_ptr<std::atomic<uint64_t>> m_promisedRoom = std::make_shared<std::atomic<uint64_t>>(0);

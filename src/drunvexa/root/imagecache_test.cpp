@@ -232,6 +232,24 @@ TEST_F(PDFImages, imagesBeyondTheCacheAreDecodedOnceAllTheSame) {
     EXPECT_FALSE(keep(8, 2'000'000'000) || keep(8, 2'000'000'000)) << "it could fill the disk";
 }
 
+// A sheet of labels shows its designs in turn.
+TEST_F(PDFImages, imagesThatComeBackFindRoomInTheCache) {
+    const platform::scoped_environment setting("DECOMPRESSOR_CACHE_SIZE_MB", "1");
+    DrunVexa::CImageCache cache(root->createSession());
+    const auto openInTurn = [&] {
+        std::vector<shared_ptr<IPDFImageDecompressor>> opened;
+        for (const std::string_view packed : {"\xfb*\x80", "\xfb+\x80", "\xfb-\x80"}) {
+            IDOMPDFImage::Data data = record(packed, eImageRunLength);
+            data.width = data.height = 800;
+            opened.push_back(cache.getImageDecompressor(data));
+        }
+        return opened;
+    };
+    const auto first = openInTurn(), second = openInTurn();
+    EXPECT_NE(second, first) << "they may have been needed only once";
+    EXPECT_EQ(openInTurn(), second);
+}
+
 // The page is drawn all the same, and its other temporary files find room.
 TEST_F(PDFImages, largeImagesLeaveHalfOfTheDisk) {
     const platform::scoped_environment setting("DECOMPRESSOR_CACHE_SIZE_MB", "1");

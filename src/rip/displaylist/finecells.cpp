@@ -15,7 +15,7 @@
 
 namespace rip {
 
-void fine_view::paint(const region& pixels, int32_t layer) {
+rip_status fine_view::paint(rip_context*, const region& pixels, int32_t layer) {
     constexpr int32_t side = fine_layer::side;
     for (int32_t i = 0; i < pixels.band_count(); ++i) {
         const std::span<const int32_t> xs = pixels.band(i);
@@ -24,6 +24,7 @@ void fine_view::paint(const region& pixels, int32_t layer) {
                 for (int32_t x = xs[k]; x < xs[k + 1]; ++x) // Marks beyond the cell lie in its neighbours.
                     layers[static_cast<size_t>((y & (side - 1)) * side + (x & (side - 1)))] = layer;
     }
+    return rip_status::ok;
 }
 
 bool fine_view::has_marks_closer_than(double across, double up) const {

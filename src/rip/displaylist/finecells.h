@@ -4,6 +4,7 @@
 #pragma once
 
 #include "rip/displaylist/finedots.h"
+#include "rip/displaylist/layers.h"
 #include "rip/displaylist/tiles.h"
 #include "rip/graphics/region.h"
 
@@ -29,16 +30,16 @@ struct fine_layer {
 };
 
 // The number of the layer that can be seen at each dot, or -1. A cell may have any number of layers, but few are seen.
-struct fine_view {
+struct fine_view : dl_layer_view {
     std::vector<int32_t> layers = std::vector<int32_t>(size_t{fine_layer::side} * fine_layer::side, -1);
 
-    void paint(const region& pixels, int32_t layer);
+    rip_status paint(rip_context* ctx, const region& pixels, int32_t layer) override;
     // Tells whether many marks, or the gaps between them, follow each other at shorter distances. These are parts of
     // the cell's width and height.
     bool has_marks_closer_than(double across, double up) const;
 };
 
-class dl_fine_cells {
+class dl_fine_cells : public dl_layer_painter {
 public:
     dl_fine_cells(const pattern_record& pattern, const device_box& painted_area);
 
@@ -46,8 +47,7 @@ public:
     rip_status find_view(rip_context* ctx, dev_node* node, fine_view& view) const;
     // Finds the layers of the cell, unless that has been done.
     rip_status find_layers(rip_context* ctx, dev_node* node);
-    // Paints nothing for a layer that others hide.
-    rip_status paint(rip_context* ctx, int32_t number, dev_node* node);
+    rip_status paint(rip_context* ctx, int32_t number, dev_node* node) override;
 
 private:
     // A dither doesn't know which pixels the cells repeat, so colours that mix the two would hide too much or too

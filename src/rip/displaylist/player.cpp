@@ -194,7 +194,7 @@ rip_status dl_player::apply_items() {
 
 rip_status dl_player::apply(dl_item item, dl_position at) {
     gstate* gs = ctx->gs;
-    if (item == item_clip && fine_cells)
+    if (item == item_clip && shown_layers)
         return rip_status::ok;
     if (item == item_clip && tiles)
         return apply_tile_clip(at);
@@ -261,7 +261,7 @@ rip_status dl_player::apply_line(const dl_line* record) {
     const uint32_t before = gs->paint_flags;
     dl_set_line_state(gs, record->state, dx, dy);
     gs->paint_flags |= before & page_flags;
-    if (found_layers && gs->half_line_width == 0) { // The thinnest line is about a pixel wide.
+    if (found_layers && list->is_fine && gs->half_line_width == 0) { // The thinnest line is about a pixel wide.
         gs->half_line_width = fine_layer::side / 8 * std::sqrt(std::fabs(gs->ctm_inv_det));
         gs_stroke_margin(gs);
     }
@@ -465,8 +465,8 @@ rip_status dl_player::play_mark(const dl_mark* mark) {
     const bool is_sent_once = mark->kind == dl_record::control || mark->kind == dl_record::marker;
     if (found_layers && is_sent_once)
         return rip_status::ok;
-    if (fine_cells && !is_sent_once)
-        return begins_layer() ? fine_cells->paint(ctx, layer, node) : rip_status::ok;
+    if (shown_layers && !is_sent_once)
+        return begins_layer() ? shown_layers->paint(ctx, layer, node) : rip_status::ok;
     if (tiles && mark->kind != dl_record::image && !is_sent_once)
         return play_in_tiles(mark);
     switch (mark->kind) {
@@ -570,8 +570,7 @@ rip_status dl_player::fill_tiles(region* pixels) {
     if (!found_layers)
         return tiles->fill(ctx, pixels, node);
     begins_layer();
-    found_layers->paint(*pixels, layer);
-    return rip_status::ok;
+    return found_layers->paint(ctx, *pixels, layer);
 }
 
 // The mark as a region within the cell, then that region in all cells.

@@ -40,10 +40,10 @@ public:
     // are, and other marks in no more than can be told apart.
     const dl_tiles *tiles = nullptr, *image_tiles = nullptr;
 
-    // The marks of a cell of a few pixels are painted into this view instead of being drawn, or the layers that it has
-    // shown are drawn in their place.
-    fine_view* found_layers = nullptr;
-    dl_fine_cells* fine_cells = nullptr;
+    // The marks of a cell are painted into this view instead of being drawn, or the layers that it has shown are drawn
+    // in their place.
+    dl_layer_view* found_layers = nullptr;
+    dl_layer_painter* shown_layers = nullptr;
 
     device_point exact_move() const {
         return {static_cast<float>(dx) + fraction.x, static_cast<float>(dy) + fraction.y};

@@ -1,6 +1,7 @@
 rip_folder(displaylist
   SOURCES
     blending.cpp
+    cellpicture.cpp
     finecells.cpp
     finedots.cpp
     finesamples.cpp

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "rip/displaylist/blending.h"
+#include "rip/displaylist/cellpicture.h"
 #include "rip/displaylist/finecells.h"
 #include "rip/displaylist/groups.h"
 #include "rip/displaylist/records.h"
@@ -57,6 +58,7 @@ struct display_list_globals {
     uint32_t last_pictures = 0;          // They had this number.
     size_t mark_pixel_bytes = 0;         // This is what all lists keep in dl_store::mark_pixels.
     size_t fine_layers = 0;              // All lists keep at most this many in dl_store::layers.
+    int64_t picture_pixels = 0;          // This many lie in dl_store::picture of all lists.
     size_t ramp_bytes = 0;               // This is what the shadings keep in shading_record::ramp.
     // Shadings share the colours that were last made with a function. While these exist, so does the function.
     std::unordered_map<const function*, std::weak_ptr<class colour_ramp>> ramps;
@@ -154,6 +156,7 @@ struct dl_store {
     // A pattern's cells lie this many pixels apart, across and up, unless they are turned.
     std::optional<device_point> cell_steps;
     std::optional<std::vector<fine_layer>> layers; // A cell of a few pixels is painted with these, once they are found.
+    std::shared_ptr<const cell_picture> picture;   // A cell of very many marks is painted with it, once it is drawn.
     // The pixels of a cell's marks are found once for all that is painted with the pattern. They are counted, and
     // belong to the mark in this place of `records`.
     std::unordered_map<uint64_t, region*> mark_pixels;

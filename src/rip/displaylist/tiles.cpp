@@ -7,10 +7,12 @@
 // by one.
 //
 // Patterns may lie within the cells of patterns, and their marks are recorded there. If each of them were recorded for
-// each inner cell, every level would multiply their number. Where they become many, a mark is recorded once for all
+// each inner cell, every level would multiply their number. Where they become many, the pixels that can be seen take
+// their place (cellpicture.h). Where these can't, as in a cell with translucent marks, a mark is recorded once for all
 // cells, whatever else the cell holds.
 #include "rip/displaylist/tiles.h"
 
+#include "rip/displaylist/cellpicture.h"
 #include "rip/displaylist/devices.h"
 #include "rip/displaylist/finecells.h"
 #include "rip/displaylist/imageplayer.h"
@@ -22,6 +24,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <memory>
 #include <utility>
 
 namespace rip {
@@ -69,11 +72,12 @@ struct tile_frame {
     int32_t i, j;
     int32_t part;   // Of the cell i, j, this part is painted next: see missing_pixels.
     bool is_stroke; // The cells fill a stroke.
+    bool is_group;  // The cells are composited as one mark.
     bool began, ended;
     bool shares_pixels;       // False if each pixel is to show one cell only.
     bool may_miss_pixels;     // False if missing_pixels needn't look.
     dl_joined_pixels* joined; // owned; null unless each mark is filled once for all cells
-    dl_fine_cells* fine;      // owned; null unless the cell has a few pixels
+    dl_layer_painter* layers; // owned; null unless the cell's layers are drawn in place of its marks
     repeated_column repeated;
 
     ps_value run(cont_frame& frame) {
@@ -83,7 +87,7 @@ struct tile_frame {
                 return status;
         if (ended)
             return rip_status::ok;
-        if (!std::exchange(began, true)) {
+        if (!std::exchange(began, true) && is_group) {
             tr_group_params group{-1, 0, is_stroke ? tr_group_stroke : 0};
             if (pattern->tiling->paint_type == 2) // Other cells may paint other channels in each band.
                 group.flags |= tr_group_of_pattern;
@@ -94,7 +98,7 @@ struct tile_frame {
                 RETURN_IF_FAILED(begin_plainly(ctx));
         }
         const rip_status status = player ? player->run() : next_cells(ctx);
-        if (status != rip_status::ok || std::exchange(ended, true))
+        if (status != rip_status::ok || std::exchange(ended, true) || !is_group)
             return status;
         return dev_ask<control::group_end>(ctx, no_mask, node);
     }
@@ -329,12 +333,26 @@ struct tile_frame {
         if (joined)
             joined->clear(frame.ctx);
         delete std::exchange(joined, nullptr);
-        delete std::exchange(fine, nullptr);
+        delete std::exchange(layers, nullptr);
         ps_unref(frame.ctx, tiles.cell);
         ps_unref(frame.ctx, repeated.mark_clip);
         return true;
     }
 };
+
+display_list* recording_list(dev_node* node) {
+    while (node && !(node->dev.flags & dev_recorder))
+        node = node->next;
+    return node ? list_of(node) : nullptr;
+}
+
+// Marks that hide what lies below them need no group in the cell of another pattern. Without any group, that one can be
+// repeated quickly.
+bool is_plain_in_cell(const display_list& cell, dev_node* node) {
+    constexpr uint32_t special = dl_has_controls | dl_has_transparency | dl_has_overprint;
+    const display_list* const outer = recording_list(node);
+    return outer && outer->is_pattern_cell && !((cell.flags | outer->flags) & special);
+}
 
 tile_frame* push_tile_frame(rip_context* ctx, pattern_record* pattern, bool is_stroke, dev_node* node) {
     auto* const frame = ps_push_frame<tile_frame>(ctx, 0, "@displaypattern"_n);
@@ -343,6 +361,7 @@ tile_frame* push_tile_frame(rip_context* ctx, pattern_record* pattern, bool is_s
     frame->pattern = pattern;
     frame->node = node;
     frame->is_stroke = is_stroke;
+    frame->is_group = !is_plain_in_cell(*pattern->tiling->cell, node);
     return frame;
 }
 
@@ -500,9 +519,7 @@ bool may_play_once(rip_context* ctx, const display_list& cell, const dl_tiles& i
 // Patterns that lie in one another may each fill a list, and every thread has its own lists. So these lists share
 // the limit of one.
 void note_cells_in_list(rip_context* ctx, dev_node* node) {
-    while (node && !(node->dev.flags & dev_recorder))
-        node = node->next;
-    display_list* const list = node ? list_of(node) : nullptr;
+    display_list* const list = recording_list(node);
     if (!list || list->flags & dl_has_cells)
         return;
     list->flags |= dl_has_cells;
@@ -511,9 +528,9 @@ void note_cells_in_list(rip_context* ctx, dev_node* node) {
     own.move_to(shared);
 }
 
-// Patterns in patterns can make any number of marks out of a few bytes. So where there are many, each is filled once
-// for all cells. The edges of turned cells may then share pixels, so usual patterns are left as they are. All bands of
-// a page agree.
+// Patterns in patterns can make any number of marks out of a few bytes. Where there are many, they aren't drawn cell by
+// cell. The edges of turned cells may then share pixels, so usual patterns are left as they are. All bands of a page
+// agree.
 bool has_many_marks(const rip_context* ctx, const tile_frame& frame, const tile_grid& grid) {
     const bool is_recorded = ctx->gs->device_flags & dev_recorder;
     const display_list& cell = *frame.pattern->tiling->cell;
@@ -548,21 +565,41 @@ rip_status play_once(rip_context* ctx, tile_frame& frame) {
     return rip_status::ok;
 }
 
+// Sets the frame up to draw the cell's layers.
+void play_layers(rip_context* ctx, tile_frame& frame) {
+    display_list* const cell = frame.pattern->tiling->cell;
+    frame.player = new dl_player(ctx, cell, frame.node);
+    frame.player->shown_layers = frame.layers;
+    dl_set_line_state(ctx->gs, cell->recorded, 0, 0);
+}
+
 rip_status paint_fine_cells(rip_context* ctx, pattern_record* pattern, const device_box& area, bool is_stroke,
                             dev_node* node) {
     tile_frame* const frame = push_tile_frame(ctx, pattern, is_stroke, node);
     if (!frame)
         return rip_status::execstackoverflow;
-    frame->fine = new dl_fine_cells(*pattern, area);
-    if (const rip_status status = frame->fine->find_layers(ctx, node); status != rip_status::ok) {
+    auto* const fine = new dl_fine_cells(*pattern, area);
+    frame->layers = fine;
+    if (const rip_status status = fine->find_layers(ctx, node); status != rip_status::ok) {
         ps_pop_frame(ctx);
         return status;
     }
     note_cells_in_list(ctx, node);
-    frame->player = new dl_player(ctx, pattern->tiling->cell, node);
-    frame->player->fine_cells = frame->fine;
-    dl_set_line_state(ctx->gs, pattern->tiling->cell->recorded, 0, 0);
+    play_layers(ctx, *frame);
     return rip_status::again;
+}
+
+// Finds out whether it saves time to paint the pixels of one cell in place of the marks of all, and prepares it.
+rip_status prepare_picture(rip_context* ctx, tile_frame& frame) {
+    auto pictured = std::make_unique<dl_pictured_cells>(*frame.pattern, frame.tiles);
+    RETURN_IF_FAILED(pictured->find_picture(ctx, frame.node));
+    if (!pictured->saves_time())
+        return rip_status::ok;
+    RETURN_IF_FAILED(pictured->find_runs(ctx));
+    frame.repeated.at = repeated_column::step::none;
+    frame.layers = pictured.release();
+    play_layers(ctx, frame);
+    return rip_status::ok;
 }
 
 // Joins the copies of a shape that lie at these places, which go from left to right.
@@ -766,7 +803,15 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
     const bool plays_once = may_fill && may_play_once(ctx, *t.cell, image_tiles);
     const bool may_join = may_fill && !(t.cell->flags & dl_has_image);
     note_cells_in_list(ctx, node);
-    if (may_join && has_many_marks(ctx, *frame, grid)) {
+    const bool has_many = has_many_marks(ctx, *frame, grid);
+    if (has_many && dl_pictured_cells::is_possible(ctx, *pattern, tiles)) {
+        const rip_status status = prepare_picture(ctx, *frame);
+        if (failed(status))
+            ps_pop_frame(ctx);
+        if (failed(status) || frame->layers)
+            return failed(status) ? status : rip_status::again;
+    }
+    if (may_join && has_many) {
         frame->joined = frame->tiles.joined = new dl_joined_pixels;
         frame->repeated.at = repeated_column::step::none;
     } else if (!plays_once) {

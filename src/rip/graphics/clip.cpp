@@ -12,7 +12,7 @@ namespace rip {
 namespace {
 
 // Paths that reach this far beyond the clip are converted only near it.
-constexpr float far_away = 1e6F;
+constexpr float far_away = 1e4F;
 
 bool fits(const region* r, fill_rule rule) { return r && (r->rule == rule || r->rule == fill_rule::any); }
 

@@ -207,8 +207,7 @@ struct cell_frame {
         cell->thins_strokes = thins_strokes && !is_fine;
         if (keeps_area || is_fine)
             note_small_cell(*cell, *pattern->box_path->region);
-        constexpr uint32_t unfit =
-            dl_has_image | dl_has_controls | dl_has_transparency | dl_has_overprint | dl_has_cells;
+        constexpr uint32_t unfit = dl_has_image | dl_has_controls | dl_has_transparency | dl_has_overprint;
         bool is_usual = !is_fine || cell->flags & unfit;
         if (!is_usual && may_show_shapes)
             RETURN_IF_FAILED(find_whether_pixels_show_marks(ctx, *cell, is_usual));

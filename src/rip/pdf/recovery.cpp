@@ -39,8 +39,10 @@ const rip_loss& loss_of_operator(std::string_view name) {
 bool pdf_is_tolerated(const rip_context* ctx, rip_status status) {
     if (status == rip_status::invalidfont && ctx->params.block_font_fallback)
         return false;
+    // Forms that are nested too deeply for the exec stack aren't damaged: nobody may leave them out and go on.
     return ctx->params.repair_broken_pdf && failed(status) && status < rip_status::input_wait &&
-           status != rip_status::VMerror && status != rip_status::interrupt && status != rip_status::timeout;
+           status != rip_status::VMerror && status != rip_status::interrupt && status != rip_status::timeout &&
+           status != rip_status::execstackoverflow;
 }
 
 rip_status pdf_tolerate(rip_context* ctx, rip_status status, const rip_loss& loss) {

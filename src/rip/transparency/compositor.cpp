@@ -5,7 +5,7 @@
 #include "rip/graphics/device.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagerecord.h"
-#include "rip/kernel/losses.h"
+#include "rip/kernel/shortage.h"
 #include "rip/raster/image_rows.h"
 #include "rip/raster/levels.h"
 #include "rip/raster/pageoutput.h"
@@ -23,7 +23,7 @@ namespace {
 
 constexpr size_t most_kept_bytes = size_t{64} << 20; // by a thread, between pages
 constexpr size_t most_mask_bytes = size_t{256} << 20;
-constexpr size_t most_layer_bytes = size_t{512} << 20; // deeper groups are painted as if they were none
+constexpr size_t most_layer_bytes = size_t{256} << 20; // Sixty groups across a page of 12,500 pixels take half of it.
 
 uint16_t unit16(float v) { return static_cast<uint16_t>(std::lround(std::clamp(v, 0.0F, 1.0F) * blend_one)); }
 
@@ -75,6 +75,28 @@ void to_luminosity_on_black(const blend_layout& layout, layer_pixels at, int32_t
     uint16_t light[blend_run];
     blend_luminosity(layout, colours, light, count);
     multiply(at.alpha(), light, count);
+}
+
+// What it takes to composite a pixel of a group with what lies beneath, in units of work.
+uint64_t work_of_pixel(blend_mode mode, bool knocks_out) {
+    const auto blending = [mode]() -> uint64_t {
+        switch (mode) {
+        case blend_mode::normal:
+            return 3;
+        case blend_mode::color_dodge:
+        case blend_mode::color_burn:
+        case blend_mode::soft_light:
+        case blend_mode::luminosity:
+        case blend_mode::color:
+            return 10;
+        case blend_mode::hue:
+        case blend_mode::saturation:
+            return 15;
+        default:
+            return 5;
+        }
+    };
+    return blending() + (knocks_out ? 7 : 0);
 }
 
 bool has_opacity_plate(const page_output& page) {
@@ -622,12 +644,12 @@ rip_status compositor::begin_group(rip_context* ctx, const tr_group_params& grou
                       : *outer.space;
     size_t bytes = 0;
     for (const auto& l : layers)
-        bytes += l->memory.size * sizeof(uint16_t);
-    if (bytes > most_layer_bytes && !is_mask) {
-        constexpr rip_loss loss{"Transparency groups are nested too deeply, and the innermost were dissolved", nullptr};
-        rip_report_loss(ctx, loss);
-        opened.has_layer = false;
-    } else if (is_page && plain && &space == outer.space && outer.tiles().empty()) {
+        bytes += l->used_bytes();
+    if (bytes > most_layer_bytes) { // Each thread has a band of its own, with as many.
+        mem_note_excess(ctx);
+        return rip_status::VMerror;
+    }
+    if (is_page && plain && &space == outer.space && outer.tiles().empty()) {
         outer.knockout = knockout; // the page's own group
         opened.has_layer = false;
     } else if (!is_mask && plain && !outer.knockout && !knockout && (!isolated || group.flags & tr_group_opaque)) {
@@ -656,15 +678,16 @@ rip_status compositor::end_group(rip_context* ctx, int32_t id) {
     if (!ended.has_layer)
         return rip_status::ok;
     const std::unique_ptr<layer> group = pop_layer();
-    // Each place for a tile was made ready, and each tile that has marks is composited once more. That takes longest
-    // where it isn't just laid over the others.
-    constexpr uint64_t per_place = 4;
-    const uint64_t per_pixel = params.mode != blend_mode::normal || top()->knockout ? 40 : 10;
-    const uint64_t per_tile = per_pixel * blend_run * platform::work_budget::per_pixel;
+    // Each place for a tile was made ready, and each pixel of a tile that has marks is composited once more.
+    constexpr uint64_t per_place = 4, per_tile = 100;
     const pixel_box& box = group->box;
     const auto places = static_cast<uint64_t>((int64_t{box.x1} - box.x0) / blend_run + 1) *
                         static_cast<uint64_t>(std::max(box.y1 - box.y0, 0));
-    RETURN_IF_FAILED(rip_spend(ctx, per_place * places + per_tile * group->tiles().size()));
+    uint64_t pixels = 0;
+    for (const tiled_layer::tile& tile : group->tiles())
+        pixels += static_cast<uint64_t>(tile.count);
+    RETURN_IF_FAILED(rip_spend(ctx, per_place * places + per_tile * group->tiles().size() +
+                                        pixels * work_of_pixel(params.mode, top()->knockout)));
     rip_status status = use_space(ctx);
     if (failed(status))
         return status;

@@ -76,6 +76,7 @@ public:
     level_buffer memory;
 
     std::span<const tile> tiles() const { return made; }
+    size_t used_bytes() const { return made.size() * tile_size * sizeof(uint16_t); }
     static int32_t column_of(int32_t x) { return x >> std::countr_zero(unsigned{blend_run}); }
     size_t columns() const { return column_count; } // of tiles
     size_t column_at(int32_t x) const { return static_cast<size_t>(column_of(x) - column_of(box.x0)); }

@@ -431,6 +431,24 @@ TEST_F(RendererTransform, formsThatDoubleEndInPictures) {
     EXPECT_EQ(errorOf([&] { renderer->transformPage(page); }), errTooMuchWork);
 }
 
+TEST_F(RendererTransform, groupsCostWhatTheirPixelsTake) {
+    const std::string box = "/Subtype/Form/BBox[0 0 72 72]";
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "100000000");
+    for (const int count : {400, 20'000}) {
+        std::string marks = "/Multiply gs ";
+        for (int i = 0; i < count; ++i)
+            marks += "/G Do ";
+        const auto page = openPDF({"/K Do"}, "/XObject<</K 10 0 R>>",
+                                  {stream(box + "/Group<</S/Transparency/K true>>/Resources<</XObject<</G 11 0 R>>"
+                                                "/ExtGState<</Multiply<</BM/Multiply>>>>>>",
+                                          marks),
+                                   stream(box + "/Group<</S/Transparency/I true>>", ".5 g 0 0 72 72 re f")})
+                              ->getPage(0);
+        const shared_ptr<IDOMFixedPage> content = page->getContent();
+        EXPECT_EQ(errorOf([&] { render(content); }), count == 400 ? 0 : errTooMuchWork) << count;
+    }
+}
+
 TEST_F(RendererTransform, aFormBehindManyMarksKeepsItsOpaqueOnes) {
     std::string marks;
     for (int i = 0; i < 100'000; ++i)

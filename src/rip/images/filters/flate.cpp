@@ -187,7 +187,8 @@ private:
     }
 
     isal_zstream stream;
-    alignas(64) uint8_t tables[ISAL_DEF_LVL2_MEDIUM];
+    // Blocks of a stronger alignment than the heap's own leave holes behind that the next encoder doesn't fit into.
+    alignas(std::max_align_t) uint8_t tables[ISAL_DEF_LVL2_MEDIUM];
 };
 
 std::unique_ptr<encode_filter> make_encoder(ps_value params) {
