@@ -40,8 +40,9 @@ namespace {
 // supersampled.
 constexpr double largestJPEGSide = 65500;
 constexpr double largestSampledSide = 1 << 22;
-// No run would ever finish a larger page, and each of its bands alone takes gigabytes.
-constexpr double mostPixels = 1e12;
+// The widest rolls are printed in 1.5 by 50 metres, which have this many pixels at 1,200 dpi. A false size of a page
+// may ask for far more, which no run would finish.
+constexpr double mostPixels = 2e11;
 // A few kilobytes can list millions of pages that aren't there. Of those that fail for one reason, this many have a
 // line each, and the others one together.
 constexpr uint32_t mostFailuresShown = 1000;

@@ -804,7 +804,9 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
     const bool may_join = may_fill && !(t.cell->flags & dl_has_image);
     note_cells_in_list(ctx, node);
     const bool has_many = has_many_marks(ctx, *frame, grid);
-    if (has_many && dl_pictured_cells::is_possible(ctx, *pattern, tiles)) {
+    // On the page, upright cells that don't overlap are filled in whole rows, which is the fastest way.
+    const bool fills_rows = may_join && tiles.is_upright() && !(gs->device_flags & dev_recorder);
+    if (has_many && !fills_rows && dl_pictured_cells::is_possible(ctx, *pattern, tiles)) {
         const rip_status status = prepare_picture(ctx, *frame);
         if (failed(status))
             ps_pop_frame(ctx);
