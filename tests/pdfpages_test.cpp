@@ -2683,8 +2683,8 @@ TEST_F(PdfPages, picturesTakeTheWorkOfDecodingOnce) {
 TEST_F(PdfPages, decodingTakesTheWorkOfItsCompression) {
     const std::string size("\0\0\x17\x70\0\0\x1f\x40", 8), origin(8, '\0'); // 6000 by 8000 pixels
     const std::string scan = std::string("\0\0\0\1\x30\0\1\0\0\0\x13", 11) + size + origin + std::string(3, '\0') +
-                             std::string("\0\0\0\2\x26\0\1\0\0\0\x1c", 11) + size + origin +
-                             std::string("\0\0\3\xff\xfd\xff\2\xfe\xfe\xfe\xff\xac", 12);
+                             std::string("\0\0\0\2\x26\0\1\0\0\0\x1e", 11) + size + origin +
+                             std::string("\0\0\3\xff\xfd\xff\2\xfe\xfe\xfe\xac\1\xff\xac", 14);
     std::string runs;
     for (int i = 0; i < 750 * 8000 / 125; ++i)
         runs += "\x84z"; // 125 bytes
