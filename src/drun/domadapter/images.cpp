@@ -164,13 +164,14 @@ bool isPhotograph(const IDOMPDFImage& image) {
 
 // A JPEG image that is much finer than the pixels is decoded at a half, a quarter or an eighth of its size, in far less
 // time. Each pixel still gets a sample of its own: the mean of a block, in place of one sample of it. The viewbox goes
-// with the image that is returned.
+// with the image that is returned. What a soft mask hides of a picture is often black, and would darken the edges.
 shared_ptr<IDOMImage> withoutNeedlessSamples(CPageContext& page, const shared_ptr<IDOMImage>& image,
                                              const IDOMImageBrush& brush, const Matrix& toDevice, Rect& viewbox) {
     constexpr uint32_t most = 8;
     const auto file = dynamicCast<IDOMJPEGImage>(image);
     const auto data = dynamicCast<IDOMPDFImage>(image);
-    if (!(page.job_flags & dom_render) || page.around.isInCell || !(file || (data && isPhotograph(*data))))
+    if (!(page.job_flags & dom_render) || page.around.isInCell || page.around.transparency.soft_mask ||
+        !(file || (data && isPhotograph(*data))))
         return image;
     const CPixelArea area = areaOf(brush.getViewbox(), CSampleGrid::of(page.factory, *image));
     const Matrix m = concat(brush.getTransform(), toDevice);
