@@ -1991,9 +1991,11 @@ TEST_F(PdfPages, photographsFinerThanThePixelsShowTheirMeans) {
         file += static_cast<char>(std::stoi(halves.substr(i, 2), nullptr, 16));
     const std::string size = " /Subtype /Image /Width 64 /Height 8 " + gray;
     for (const std::string& image : {stream("/Filter [/ASCIIHexDecode /DCTDecode]" + size, halves + ">"),
-                                     stream("/Filter /DCTDecode" + size, file)})
-        for (const uint8_t black : renderInks(onePage("q" + overPage + "/A Do Q", {image}))[3])
-            EXPECT_NEAR(black, 135, 10); // This is a gray in the middle.
+                                     stream("/Filter /DCTDecode" + size, file)}) {
+        const auto inks = renderInks(onePage("q" + overPage + "/A Do Q", {image}));
+        for (const uint8_t black : inks[3])
+            EXPECT_NEAR(black, 135, 2); // A gray in the middle takes more than half of the ink.
+    }
 }
 
 TEST_F(PdfPages, sloppyContentIsDrawn) {
