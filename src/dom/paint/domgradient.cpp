@@ -567,7 +567,7 @@ private:
 namespace {
 
 // Beyond this number nobody could tell the rings apart.
-constexpr uint32_t mostRings = 1000;
+constexpr uint32_t mostRings = 10000;
 
 // Returns how often the gradient must be repeated to cover the corners. In their space the origin is (0, 0), and the
 // k-th repetition ends on the circle of radius k around (k * distance, 0).
