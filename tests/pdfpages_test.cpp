@@ -2750,6 +2750,21 @@ TEST_F(PdfPages, patternsWithinPatternsEnd) {
     expectTooMuchWork(onePage("/Pattern cs /A scn 0 0 80 10 re f", patterns), "many cells");
 }
 
+// The outer cell sees a few pixels of a drawing whose marks lie on thousands of pixels, and which overlaps itself.
+TEST_F(PdfPages, smallMarksKeepLittleOfTheirPattern) {
+    const auto pattern = [](int size, int step, int next, const std::string& content) {
+        const std::string box = std::to_string(size) + " " + std::to_string(size), by = std::to_string(step);
+        return stream("/PatternType 1 /PaintType 1 /TilingType 2 /BBox [0 0 " + box + "] /XStep " + by + " /YStep " +
+                          by + " /Resources << /Pattern << /P " + std::to_string(next) + " 0 R >> >>",
+                      content);
+    };
+    const Objects patterns = {pattern(10, 10, 7, "/Pattern cs /P scn 0 0 6 6 re f"),
+                              pattern(4200, 200, 8, "/Pattern cs /P scn 0 0 4200 4200 re f"),
+                              pattern(30, 30, 0, "0 0 29 29 re f 0 0 1 1 re f")};
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "4000000000");
+    EXPECT_EQ(cellsOf(render(onePage("/Pattern cs /A scn 0 0 80 10 re f", patterns))), "KKKKKKKK");
+}
+
 // Each pattern shows a fair number of marks, but there are many patterns.
 TEST_F(PdfPages, patternsThatShowTheSameFormsAddUp) {
     Objects patterns, forms;
