@@ -1996,6 +1996,12 @@ TEST_F(PdfPages, photographsFinerThanThePixelsShowTheirMeans) {
         for (const uint8_t black : inks[3])
             EXPECT_NEAR(black, 135, 2); // A gray in the middle takes more than half of the ink.
     }
+    // A soft mask often hides black, which must not get into the edges. So here each pixel shows a single sample.
+    const auto masked =
+        renderInks(onePage("q" + overPage + "/A Do Q", {stream("/SMask 7 0 R /Filter /DCTDecode" + size, file),
+                                                        stream("/Subtype /Image /Width 1 /Height 1 " + gray, "\xfe")}));
+    for (const uint8_t black : masked[3])
+        EXPECT_GT(black, 160);
 }
 
 TEST_F(PdfPages, sloppyContentIsDrawn) {
