@@ -94,7 +94,8 @@ int64_t file_body::write_through(rip_context*, const uint8_t*, int64_t) { return
 ps_value ps_file_new(rip_context* ctx, std::unique_ptr<file_body> body, uint32_t mode) {
     // A program can open filters without end, and their tables and buffers lie outside the instance's memory.
     const uint64_t memory = body->memory();
-    if (ctx->files && !mem_may_take(ctx, ctx->files->memory + memory))
+    // Once that has ended the program, the pages that it had finished still need files.
+    if (ctx->files && !mem_was_excessive(ctx) && !mem_may_take(ctx, ctx->files->memory + memory))
         return rip_status::VMerror;
     ps_file* file = vm_new<ps_file>(ctx, type_file, ctx->vm_mode);
     if (!file)
