@@ -949,10 +949,12 @@ TEST_F(PDFOutputPaint, picturesWithOneProfileStayApart) {
 }
 
 // Some readers leave gaps between turned tiles, and others lose the stripes of a shading that has several, or all of a
-// stretched one.
+// stretched one. But a mark with few stripes needs no tile, which may be far larger than the mark.
 TEST_F(PDFOutputPaint, stripesAreWholeInAllReaders) {
     constexpr int height = 400;
-    const struct { double repetitions, stretch; } cases[] = {{3, 1}, {8, 1}, {30, 1}, {30, 1e6}, {10'000, 1}};
+    const struct {
+        double repetitions, stretch;
+    } cases[] = {{2, 1}, {2, 1e6}, {3, 1}, {8, 1}, {30, 1}, {30, 1e6}, {10'000, 1}};
     for (const auto& [repetitions, stretch] : cases) {
         const PDFFile written = writeNodes(
             [&](IDOMGroup& page) {
@@ -968,6 +970,8 @@ TEST_F(PDFOutputPaint, stripesAreWholeInAllReaders) {
             {}, height);
         SCOPED_TRACE(std::to_string(repetitions) + " stretched by " + std::to_string(stretch));
         expectMeanGray(written, 64);
+        if (repetitions == 2 && stretch == 1)
+            EXPECT_EQ(countOf(written.text(), "/PatternType 1"), 0);
     }
 }
 

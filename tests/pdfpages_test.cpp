@@ -1979,17 +1979,23 @@ TEST_F(PdfPages, theAdobeMarkerOfAJpegImageTellsItsColours) {
           "RRRRRRRR"}});
 }
 
-// Every block of the image is white on its left and black on its right, and there is a pixel for each.
+// Every block of the image is white on its left and black on its right, and there is a pixel for each. An image without
+// other filters is kept as a JPEG file, in which 300 samples make an inch.
 TEST_F(PdfPages, photographsFinerThanThePixelsShowTheirMeans) {
-    std::string halves = "FFD8FFDB004300";
+    std::string halves = "FFD8FFE000104A46494600010101012C012C0000FFDB004300";
     for (int i = 0; i < 64; ++i)
         halves += "FF";
     halves += "FFC0000B080008004001011100FFDA0008010100003F0024A24A24A24A24A24A24A24AFFD9";
-    const auto inks = renderInks(onePage(
-        "q" + overPage + "/A Do Q",
-        {stream("/Subtype /Image /Filter [/ASCIIHexDecode /DCTDecode] /Width 64 /Height 8 " + gray, halves + ">")}));
-    for (const uint8_t black : inks[3]) // A gray in the middle takes more than half of the ink.
-        EXPECT_NEAR(black, 176, 20);
+    std::string file;
+    for (size_t i = 0; i < halves.size(); i += 2)
+        file += static_cast<char>(std::stoi(halves.substr(i, 2), nullptr, 16));
+    const std::string size = " /Subtype /Image /Width 64 /Height 8 " + gray;
+    for (const std::string& image : {stream("/Filter [/ASCIIHexDecode /DCTDecode]" + size, halves + ">"),
+                                     stream("/Filter /DCTDecode" + size, file)}) {
+        const auto inks = renderInks(onePage("q" + overPage + "/A Do Q", {image}));
+        for (const uint8_t black : inks[3])
+            EXPECT_NEAR(black, 135, 2); // A gray in the middle takes more than half of the ink.
+    }
 }
 
 TEST_F(PdfPages, sloppyContentIsDrawn) {
@@ -2616,7 +2622,7 @@ TEST_F(PdfPages, shadingsThatRepeatWithoutEndAreTooMuch) {
     const Objects meshes{stream("/Filter /ASCIIHexDecode /ShadingType 6 /ColorSpace /DeviceGray /BitsPerCoordinate 8 "
                                 "/BitsPerComponent 8 /BitsPerFlag 8 /Decode [0 80 0 10 0 1]",
                                 patches)};
-    // Each function has the next one twice. The page model refuses such a tree, but reads much of it before.
+    // Each function has the next one twice, so that the first one stands for a hundred thousand.
     Objects gradients{"<< /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 80 0] /Function 7 0 R >>"};
     for (int next = 8; next < 24; ++next) {
         const std::string part = std::to_string(next) + " 0 R ";
@@ -2630,6 +2636,32 @@ TEST_F(PdfPages, shadingsThatRepeatWithoutEndAreTooMuch) {
     const Objects converted{"<< /ShadingType 2 /ColorSpace /DeviceCMYK /Coords [0 0 80 10] /Function "
                             "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [1 0 0 0] /C1 [0 1 0 0] >> >>"};
     expectTooMuchWork(onePage(marks.substr(0, marks.size() * 3 / 5), converted), "colours of gradients");
+}
+
+// The colour map of a plot may have thousands of parts, and stay in memory once for all of its marks.
+TEST_F(PdfPages, gradientsShareFunctionsOfThousandsOfParts) {
+    constexpr int parts = 20'000, bars = 8;
+    std::string bounds, encode, functions, marks;
+    Objects objects;
+    for (int i = 0; i < bars; ++i) {
+        const std::string left = std::to_string(10 * i);
+        objects.push_back("<< /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 " + std::to_string(i) + " 80 " +
+                          std::to_string(i) + "] /Function " + std::to_string(6 + bars) + " 0 R >>");
+        marks += "q " + left + " 0 10 10 re W n /" + char('A' + i) + " sh Q ";
+    }
+    for (int i = 0; i < parts; ++i) {
+        const auto at = [](int part) { return std::to_string(double(part) / parts); };
+        bounds += i ? at(i) + " " : "";
+        encode += "0 1 ";
+        functions += "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [" + at(i) + " 0 1] /C1 [" + at(i + 1) + " 0 1] >> ";
+    }
+    objects.push_back("<< /FunctionType 3 /Domain [0 1] /Bounds [" + bounds + "] /Encode [" + encode +
+                      "] /Functions [" + functions + "] >>");
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000000");
+    const std::vector<uint8_t> pixels = render(onePage(marks, objects));
+    for (size_t x = 0; x < width; x += width / bars)
+        EXPECT_NEAR(pixels[x], 255 * x / width, 2) << x;
+    EXPECT_EQ(told, "");
 }
 
 // A sheet of labels reads the kept samples of its picture for each of them, which takes little time. But whoever shows
@@ -2657,8 +2689,8 @@ TEST_F(PdfPages, picturesTakeTheWorkOfDecodingOnce) {
 TEST_F(PdfPages, decodingTakesTheWorkOfItsCompression) {
     const std::string size("\0\0\x17\x70\0\0\x1f\x40", 8), origin(8, '\0'); // 6000 by 8000 pixels
     const std::string scan = std::string("\0\0\0\1\x30\0\1\0\0\0\x13", 11) + size + origin + std::string(3, '\0') +
-                             std::string("\0\0\0\2\x26\0\1\0\0\0\x1c", 11) + size + origin +
-                             std::string("\0\0\3\xff\xfd\xff\2\xfe\xfe\xfe\xff\xac", 12);
+                             std::string("\0\0\0\2\x26\0\1\0\0\0\x1e", 11) + size + origin +
+                             std::string("\0\0\3\xff\xfd\xff\2\xfe\xfe\xfe\xac\1\xff\xac", 14);
     std::string runs;
     for (int i = 0; i < 750 * 8000 / 125; ++i)
         runs += "\x84z"; // 125 bytes
@@ -2716,6 +2748,21 @@ TEST_F(PdfPages, patternsWithinPatternsEnd) {
                                                      : "0 0 10 10 re f");
     }
     expectTooMuchWork(onePage("/Pattern cs /A scn 0 0 80 10 re f", patterns), "many cells");
+}
+
+// The outer cell sees a few pixels of a drawing whose marks lie on thousands of pixels, and which overlaps itself.
+TEST_F(PdfPages, smallMarksKeepLittleOfTheirPattern) {
+    const auto pattern = [](int size, int step, int next, const std::string& content) {
+        const std::string box = std::to_string(size) + " " + std::to_string(size), by = std::to_string(step);
+        return stream("/PatternType 1 /PaintType 1 /TilingType 2 /BBox [0 0 " + box + "] /XStep " + by + " /YStep " +
+                          by + " /Resources << /Pattern << /P " + std::to_string(next) + " 0 R >> >>",
+                      content);
+    };
+    const Objects patterns = {pattern(10, 10, 7, "/Pattern cs /P scn 0 0 6 6 re f"),
+                              pattern(4200, 200, 8, "/Pattern cs /P scn 0 0 4200 4200 re f"),
+                              pattern(30, 30, 0, "0 0 29 29 re f 0 0 1 1 re f")};
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "4000000000");
+    EXPECT_EQ(cellsOf(render(onePage("/Pattern cs /A scn 0 0 80 10 re f", patterns))), "KKKKKKKK");
 }
 
 // Each pattern shows a fair number of marks, but there are many patterns.
@@ -3032,6 +3079,11 @@ TEST_F(PdfPages, membershipsHideContentByPolicyOrExpression) {
         EXPECT_EQ(cellsOf(render(pageWith(membership))), expected) << membership;
         EXPECT_EQ(cellsOf(renderDirectly(pageWith(membership))), expected) << membership << ", directly";
     }
+
+    std::string offs;
+    for (int i = 0; i < 20'000; ++i)
+        offs += " 8 0 R";
+    EXPECT_EQ(cellsOf(render(pageWith("/VE [/Or" + offs + "]"))), "..K.....") << "thousands of layers";
 
     // A mark without a tag still takes its own EMC.
     Objects tagless = pageWith("/OCGs 8 0 R");

@@ -119,6 +119,21 @@ int exitCodeOfException() {
     }
 }
 
+// Whether the error tells that a package is damaged where it lists its documents and pages.
+static bool isOfDamagedPackage(int errorCode) {
+    switch (errorCode) {
+    case DIZ::errContentType:
+    case DIZ::errDeflate:
+    case DIZ::errMissingAttribute:
+    case DIZ::errMissingPart:
+    case DIZ::errPart:
+    case DIZ::errXMLParser:
+        return true;
+    default:
+        return false;
+    }
+}
+
 int reportFailure(const std::string& sourcePath) {
     printMessage(describeException());
     const int exitCode = exitCodeOfException();
@@ -126,6 +141,8 @@ int reportFailure(const std::string& sourcePath) {
         printMessage(wrongContent);
     else if (exitCode == DIZ::errOpenPDF)
         printMessage(sourcePath + " is too damaged to be opened");
+    else if (isOfDamagedPackage(exitCode))
+        printMessage(sourcePath + " is damaged and could not be read to its end");
     return exitCode;
 }
 

@@ -427,6 +427,21 @@ TEST_F(ImagePacks, jpegImagesComeNearlyBack) {
     }
 }
 
+// Some encoders leave out the last bits, but not the end marker behind them as well.
+TEST_F(ImagePacks, aJpegImageThatIsCutInItsLastRowsIsTold) {
+    const auto file = memory();
+    write(randomPicture(gray, 8, eECNone, 200, 40),
+          *createJPEGImageEncoder(file, createJPEGOptions(5))->createFrameWriter());
+    file->seek(0);
+    const CEDLString bytes = bytesOf(file);
+    for (const size_t missing : {0, 2, 50}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        read(*createJPEGImageDecoder(factory, memory(bytes.substr(0, bytes.size() - missing)), nullptr)->openFrame(0));
+        EXPECT_EQ(losses.describe().size(), missing == 50 ? 1u : 0u) << missing;
+    }
+}
+
 // A progressive file of gray stripes, whose coefficients take more than a frame may keep.
 std::string packedProgressively(uint32_t size) {
     jpeg_error_mgr errors;

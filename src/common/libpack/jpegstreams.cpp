@@ -27,9 +27,10 @@ void jpegWarning(j_common_ptr jpeg, int level) {
     switch (jpeg->err->msg_code) {
     case JWRN_HIT_MARKER:
         if (decoder.unread_marker == JPEG_EOI) {
-            if (decoder.input_iMCU_row + 1 >= decoder.total_iMCU_rows)
+            const bool isLastRow = decoder.input_iMCU_row + 1 >= decoder.total_iMCU_rows;
+            if (isLastRow && !static_cast<const JPEGSource&>(*decoder.src).isCutShort)
                 return;
-            if (!decoder.progressive_mode)
+            if (!isLastRow && !decoder.progressive_mode)
                 throwError(errImageDecode, "The image ends too early");
         }
         isDamaged = true;

@@ -21,8 +21,8 @@ template<int32_t code> [[noreturn]] void jpegError(j_common_ptr jpeg) {
 inline void jpegMessage(j_common_ptr) {}
 
 // Most damage is a mere warning to the library, which goes on with wrong pixels; the frame is told by a flag. A file
-// that ends in the middle of its data would go on in gray. The last rows may lack a few bits: some encoders write it
-// so. A progressive file has all rows by then, if less sharp ones.
+// that ends in the middle of its data would go on in gray. The last rows may lack a few bits in front of the end
+// marker: some encoders write it so. A progressive file has all rows by then, if less sharp ones.
 void jpegWarning(j_common_ptr jpeg, int level);
 
 struct JPEGSource : jpeg_source_mgr {
@@ -33,6 +33,7 @@ struct JPEGSource : jpeg_source_mgr {
             int32_t count = source.stream.read(source.buffer, sizeof source.buffer);
             if (count <= 0) {
                 // An end marker in place of a missing one.
+                source.isCutShort = true;
                 source.buffer[0] = 0xFF;
                 source.buffer[1] = JPEG_EOI;
                 count = 2;
@@ -57,6 +58,7 @@ struct JPEGSource : jpeg_source_mgr {
     }
     IInputStream& stream;
     uint64_t readBytes = 0;
+    bool isCutShort = false;
     JOCTET buffer[4096];
 };
 

@@ -416,8 +416,9 @@ public:
         return createFromRecord<IDOMShadingPatternType2Brush>(factory, classid::CDOMShadingPatternType2Brush, data);
     }
 
-    shared_ptr<IDOMShadingPatternType2Brush> getRepeatedShadingBrush(IEDLClassFactory* factory, Rect area) override {
-        constexpr double mostRepetitions = 10000;
+    shared_ptr<IDOMShadingPatternType2Brush> getRepeatedShadingBrush(IEDLClassFactory* factory, Rect area,
+                                                                     uint32_t mostStripes,
+                                                                     bool useStopColorSpace) override {
         CEDLLock lock(m_lock);
         const Point from = m_data.startPoint, way{m_data.endPoint.x - from.x, m_data.endPoint.y - from.y};
         Matrix toAxis;
@@ -429,9 +430,9 @@ public:
         const double first = std::floor(area.x / period) * period;
         const double last = std::max(std::ceil(area.x + area.width), first + 1);
         // Far from the gradient's start, whole numbers can't be told apart.
-        if (!(last - first >= 1 && last - first <= mostRepetitions))
+        if (!(last - first >= 1 && last - first <= mostStripes))
             return nullptr;
-        auto shading = getAsShadingPatternBrush(factory, true, false);
+        auto shading = getAsShadingPatternBrush(factory, true, useStopColorSpace);
         shading->setFunction(repeatFunction(factory, shading->getFunction(), *shading->getColorSpace(),
                                             uint32_t(last - first), reflects));
         shading->setStartPoint({from.x + first * way.x, from.y + first * way.y});
@@ -566,7 +567,7 @@ private:
 namespace {
 
 // Beyond this number nobody could tell the rings apart.
-constexpr uint32_t mostRings = 1000;
+constexpr uint32_t mostRings = 10000;
 
 // Returns how often the gradient must be repeated to cover the corners. In their space the origin is (0, 0), and the
 // k-th repetition ends on the circle of radius k around (k * distance, 0).

@@ -61,8 +61,9 @@ public:
     virtual shared_ptr<IDOMShadingPatternType2Brush>
     getAsShadingPatternBrush(IEDLClassFactory* factory, bool ignoreSpread, bool useStopColorSpace) = 0;
     // Returns a reflected or repeated gradient as one shading that covers the area, which lies in the space that the
-    // transform maps to. Returns null for other gradients, and if nobody could tell its stripes apart.
-    virtual shared_ptr<IDOMShadingPatternType2Brush> getRepeatedShadingBrush(IEDLClassFactory* factory, Rect area) = 0;
+    // transform maps to. Returns null for other gradients, and if there are more than `mostStripes`.
+    virtual shared_ptr<IDOMShadingPatternType2Brush>
+    getRepeatedShadingBrush(IEDLClassFactory* factory, Rect area, uint32_t mostStripes, bool useStopColorSpace) = 0;
     // Returns the mean colour of a reflected or repeated gradient if its stripes are too fine for the pixels that the
     // matrix leads to, and null for others.
     virtual shared_ptr<IDOMBrush> getMeanOfFineStripes(IEDLClassFactory* factory, const Matrix& toPage,

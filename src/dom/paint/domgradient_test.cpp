@@ -202,6 +202,11 @@ TEST_F(GradientTest, radialGradientBecomesAShading) {
                   ->getAsShadingPatternBrush(factory, {0, 0, 50, 50}, false)
                   ->getStartRadius(),
               50);
+    EXPECT_EQ(makeRadial({{0, 0}, {1, 1}}, IDOMGradientBrush::eRepeat, 0)
+                  ->getAsShadingPatternBrush(factory, {0, 0, 30000, 40000}, false)
+                  ->getStartRadius(),
+              5000)
+        << "thin rings reach the corner of a poster";
 }
 
 TEST_F(GradientTest, shadingBecomesAGradient) {

@@ -45,8 +45,8 @@ void turnAttributesIntoProperties(CXMPNode& description) {
     }
 }
 
-// ISO 19005 shows the records of extension schemas with an element for each field, and a validator need not know them in
-// another form. Some programs write attributes, and a description within the item.
+// ISO 19005 shows the records of extension schemas with an element for each field, and a validator need not know them
+// in another form. Some programs write attributes, and a description within the item.
 void writeOutRecords(CXMPNode& node) {
     if (node.name == rdfItem && !(node.attributes.empty() && node.children.empty())) {
         if (node.children.size() == 1 && node.children[0].name == rdfDescription)

@@ -248,6 +248,13 @@ TEST_F(Xmp, aBadPacketLeavesTheInformationAsItIs) {
     EXPECT_EQ(losses.describe(), std::vector<std::string>{"Some metadata is damaged and was left out"});
 }
 
+TEST_F(Xmp, anElementMayHaveThousandsOfAttributes) {
+    CEDLString measures;
+    for (int i = 0; i < 3000; ++i)
+        measures += " my:m" + std::to_string(i) + "='" + std::to_string(7 * i) + "'";
+    EXPECT_TRUE(has(write(read(packetOf("", measures))), "20993"));
+}
+
 TEST_F(Xmp, thePacketWinsUnlessItIsOlder) {
     const struct {
         const char* date;

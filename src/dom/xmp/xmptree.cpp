@@ -77,7 +77,6 @@ public:
 private:
     // Whatever works on the tree recurses by level.
     static constexpr size_t mostLevels = 100;
-    static constexpr size_t mostAttributes = 1000; // of one element
     // The parser, the tree and the written packet each have a copy of a text.
     static constexpr uint64_t perByte = 3 * platform::work_budget::per_kept_byte;
 
@@ -101,8 +100,9 @@ private:
     static int32_t onStartElement(DizXMLParser& reader, DizName localName, DizName namespaceUri,
                                   const DizXMLAttributes& attributes) {
         CXMPParser& parser = of(reader);
-        if (parser.m_open.size() == mostLevels || attributes.size() > mostAttributes)
+        if (parser.m_open.size() == mostLevels)
             throwError(errGeneral, "The XMP packet is too complex");
+        parser.count(uint64_t(attributes.size()) * attributes.size()); // Each is compared with those before it.
         CXMPNode node{parser.takeName(namespaceUri, localName)};
         for (const DizXMLAttribute& attribute : attributes) {
             const CEDLString value = attribute.value;

@@ -16,10 +16,12 @@
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/images.h"
 #include "drun/domadapter/transparencycheck.h"
+#include "drun/engineterms.h"
 #include "rip/graphics/pattern.h"
 #include "rip/graphics/transparency.h"
 #include "rip/transparency/compositor.h"
 
+#include <cmath>
 #include <utility>
 
 namespace DIZ::domadapter {
@@ -47,6 +49,12 @@ CPaintTask CCompositing::setNodeTransparency(float opacity, eBlendMode blendMode
     sendTransparency();
 }
 
+// MuPDF 1.21 paints nothing of a shading whose matrix stretches it far more in one direction than in the other.
+static bool isStretched(const Matrix& m) {
+    constexpr double most = 100;
+    return !(m.a * m.a + m.b * m.b + m.c * m.c + m.d * m.d < most * std::abs(m.determinant()));
+}
+
 CPaintTask CCompositing::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool paintsTwice) {
     if (m_page.pageHasTransparency && !(m_page.output && !paintsTwice && keepsItsAlpha(m_page.factory, *brush)) &&
         brushNeedsMask(m_page.factory, *brush)) {
@@ -54,12 +62,17 @@ CPaintTask CCompositing::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, boo
             co_await setOpacityMask(brush, area);
         brush = makeOpaque(m_page.factory, brush);
     }
-    // Seams show between the tiles of a pattern. But of a written shading with twenty stripes pdftocairo 22.12 loses
-    // some, and so does MuPDF 1.21 when there are four hundred.
-    if (!m_page.output && brush->getBrushType() == eLinearGradientBrush)
+    // Seams show between the tiles of a pattern, and a tile is often much larger than the mark. But of a written
+    // shading with twenty stripes pdftocairo 22.12 loses some, and so does MuPDF 1.21 when there are four hundred.
+    if (brush->getBrushType() == eLinearGradientBrush) {
+        auto& gradient = static_cast<IDOMLinearGradientBrush&>(*brush);
+        uint32_t mostStripes = 10'000; // Nobody could tell more apart.
+        if (m_page.output)
+            mostStripes = isStretched(concat(gradient.getTransform(), toMatrix(state().ctm))) ? 0 : 3;
         if (const shared_ptr<IDOMBrush> stripes =
-                static_cast<IDOMLinearGradientBrush&>(*brush).getRepeatedShadingBrush(m_page.factory, area))
+                gradient.getRepeatedShadingBrush(m_page.factory, area, mostStripes, m_page.output != nullptr))
             brush = stripes;
+    }
     // The rings are counted for the whole mark: counted for the clip, they would differ from band to band.
     if (brush->getBrushType() == eRadialGradientBrush && !area.isEmpty() && !isDegenerate(*brush))
         if (const shared_ptr<IDOMBrush> rings = static_cast<IDOMRadialGradientBrush&>(*brush).getAsShadingPatternBrush(

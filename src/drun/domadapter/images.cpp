@@ -140,20 +140,39 @@ shared_ptr<IDOMImage> keptImage(CPageContext& page, IDOMImage& source, F&& make,
     return dynamicCast<IDOMImage>(kept.image);
 }
 
+// Returns what a PDF file would have in the place of a JPEG file. It is null where that may be another picture, as it
+// is for the inverted inks of some files.
+shared_ptr<IDOMPDFImage> asPDFImage(IEDLClassFactory* factory, IDOMJPEGImage& file) {
+    const shared_ptr<IImageFrame> frame = file.getImageFrame(factory);
+    const size_t channels = frame->getNumChannels();
+    if ((channels != 1 && channels != 3) || frame->getBitsPerComponent() != 8)
+        return nullptr;
+    int32_t transform = channels == 3;
+    file.getImageProperties()->getInt(u"ColorTransform", transform);
+    return IDOMPDFImage::create(factory, file.getStream(), {eImageJPEG},
+                                {new CRCObjectSingle<IDOMPDFImage::DCTParams>(uint32_t(transform))},
+                                frame->getColorSpace(), int32_t(frame->getWidth()), int32_t(frame->getHeight()), 8, {},
+                                {}, 0, file.isRenderedImage());
+}
+
+bool isPhotograph(const IDOMPDFImage& image) {
+    const IDOMPDFImage::FilterKinds filters = image.getFilterKinds();
+    const shared_ptr<IDOMColorSpace> space = image.getDataColorSpace();
+    return !filters.empty() && filters.back() == eImageJPEG && image.getColorKeys().empty() && space &&
+           space->getColorSpaceType() != eColorSpaceIndexed;
+}
+
 // A JPEG image that is much finer than the pixels is decoded at a half, a quarter or an eighth of its size, in far less
-// time. Each pixel still gets a sample of its own: the mean of a block, in place of one sample of it.
+// time. Each pixel still gets a sample of its own: the mean of a block, in place of one sample of it. The viewbox goes
+// with the image that is returned.
 shared_ptr<IDOMImage> withoutNeedlessSamples(CPageContext& page, const shared_ptr<IDOMImage>& image,
-                                             const IDOMImageBrush& brush, const Matrix& toDevice) {
+                                             const IDOMImageBrush& brush, const Matrix& toDevice, Rect& viewbox) {
     constexpr uint32_t most = 8;
-    const auto source = dynamicCast<IDOMPDFImage>(image);
-    if (!source || !(page.job_flags & dom_render) || page.around.isInCell)
+    const auto file = dynamicCast<IDOMJPEGImage>(image);
+    const auto data = dynamicCast<IDOMPDFImage>(image);
+    if (!(page.job_flags & dom_render) || page.around.isInCell || !(file || (data && isPhotograph(*data))))
         return image;
-    const IDOMPDFImage::FilterKinds filters = source->getFilterKinds();
-    const shared_ptr<IDOMColorSpace> space = source->getDataColorSpace();
-    if (filters.empty() || filters.back() != eImageJPEG || !source->getColorKeys().empty() || !space ||
-        space->getColorSpaceType() == eColorSpaceIndexed)
-        return image;
-    const CPixelArea area = areaOf(brush.getViewbox(), CSampleGrid::of(page.factory, *source));
+    const CPixelArea area = areaOf(brush.getViewbox(), CSampleGrid::of(page.factory, *image));
     const Matrix m = concat(brush.getTransform(), toDevice);
     const double across = std::hypot(m.a, m.b) * brush.getViewport().width / area.width;
     const double down = std::hypot(m.c, m.d) * brush.getViewport().height / area.height;
@@ -162,17 +181,24 @@ shared_ptr<IDOMImage> withoutNeedlessSamples(CPageContext& page, const shared_pt
         subsample *= 2;
     if (subsample == 1)
         return image;
-    const auto reduce = [&] {
+    const auto reduce = [&]() -> shared_ptr<IDOMImage> {
+        const shared_ptr<IDOMPDFImage> source = file ? asPDFImage(page.factory, *file) : data;
+        if (!source)
+            return nullptr;
         IDOMPDFImage::DecodeParams parameters = source->getDecodeParams();
-        parameters.resize(filters.size());
+        parameters.resize(source->getFilterKinds().size());
         const auto dct = dynamicCast<IDOMPDFImage::DCTParams>(parameters.back());
         parameters.back() = new CRCObjectSingle<IDOMPDFImage::DCTParams>(dct ? dct->colorTransform : ~0u, subsample);
-        return IDOMPDFImage::create(page.factory, source->getStream(), filters, parameters, space, source->getWidth(),
-                                    source->getHeight(), source->getBitsPerComponent(), source->getDecode(), {}, 0,
+        return IDOMPDFImage::create(page.factory, source->getStream(), source->getFilterKinds(), parameters,
+                                    source->getDataColorSpace(), source->getWidth(), source->getHeight(),
+                                    source->getBitsPerComponent(), source->getDecode(), {}, 0,
                                     source->isRenderedImage(), source->getSourceSerial());
     };
-    const shared_ptr<IDOMImage> reduced = keptImage(page, *source, reduce, subsample);
-    return reduced ? reduced : image;
+    const shared_ptr<IDOMImage> reduced = keptImage(page, *image, reduce, subsample);
+    if (!reduced)
+        return image;
+    viewbox = {area.x, area.y, area.width, area.height}; // The samples of PDF images are the units of their viewbox.
+    return reduced;
 }
 
 bool hasOnlyFullSamples(rip_context* ctx, const shared_ptr<IDOMImage>& mask, const shared_ptr<IImageFrame>& frame) {
@@ -221,6 +247,7 @@ struct CImageParts {
 
     void open(CPageContext& page, const IDOMImageBrush& brush, const Matrix& toDevice) {
         source = shown = brush.getImageSource();
+        viewbox = brush.getViewbox();
         const IDOMImageBrush* placed = &brush;
         shared_ptr<IDOMImageBrush> inner;
         if (brush.getBrushType() == eMaskedBrush) {
@@ -238,19 +265,19 @@ struct CImageParts {
                     showsAllOf(inner->getViewbox(), CSampleGrid::of(*picture)) && landsOnSameArea(brush, *inner)) {
                     placed = inner.get();
                     shown = inner->getImageSource();
+                    viewbox = inner->getViewbox();
                 } else {
                     picture = nullptr;
                 }
             }
         } else {
-            picture =
-                openFrame(page, withoutNeedlessSamples(page, imageWithProfile(page.factory, brush), brush, toDevice));
+            picture = openFrame(
+                page, withoutNeedlessSamples(page, imageWithProfile(page.factory, brush), brush, toDevice, viewbox));
             inPicture = picture->hasExtraChannel();
             maskChannel = picture->getNumChannels() - 1U;
             soft = picture->hasAlpha();
         }
         interpolates = picture && page.interpolates(*placed);
-        viewbox = placed->getViewbox();
         viewport = placed->getViewport();
         transform = placed->getTransform();
     }

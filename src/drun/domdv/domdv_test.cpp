@@ -131,14 +131,14 @@ TEST_F(DOMDeviceTest, coloursOfOddLabSpacesCanBeConverted) {
 }
 
 TEST_F(DOMDeviceTest, colorantsKeepTheirMixingHints) {
-    // Each of the last objects names the next one twice: together they would be 32,768 functions.
+    // Each of the last objects names the next one twice: together they would be 131,072 functions.
     std::vector<std::string> objects = {
         "<</ColorSpace<</C[/DeviceN[/A/B/None]/DeviceGray 6 0 R<</MixingHints<</Solidities<</A/Thick/B 0.25/Default "
         "0.5>>/DotGain<</A 8 0 R/Default 7 0 R>>>>>>]>>>>",
         "stream /FunctionType 4/Domain[0 1 0 1 0 1]/Range[0 1]\n{pop pop}",
         "<</FunctionType 2/Domain[0 1]/N 2>>",
     };
-    for (int next = 9; next < 24; ++next) {
+    for (int next = 9; next < 26; ++next) {
         const std::string reference = std::to_string(next) + " 0 R";
         objects.push_back("<</FunctionType 3/Domain[0 1]/Bounds[0.5]/Encode[0 1 0 1]/Functions[" + reference + " " +
                           reference + "]>>");

@@ -220,8 +220,9 @@ eMembershipPolicy membershipOf(rip::ps_value policy) {
     }
 }
 
-// Operands may name the same array again and again, so that a few objects stand for an enormous expression.
-constexpr int mostExpressionNodes = 10'000;
+// Operands may name the same array again and again, so that a few objects stand for an enormous expression. No map has
+// so many layers.
+constexpr int mostExpressionNodes = 1 << 18;
 
 class CLayerReader {
 public:

@@ -255,8 +255,12 @@ private:
 
     DIZ::CEDLCache<shared_ptr<DIZ::IDOMTransformableBrush>> m_shadings{100}; // The key is the pattern's id.
 
-    // The key is the stream's object number, and the cost are the bytes of samples.
-    DIZ::CEDLCache<shared_ptr<DIZ::IDOMFunction>> m_functions{64 << 20, 100};
+    struct CKnownFunction {
+        shared_ptr<DIZ::IDOMFunction> function;
+        std::shared_ptr<const rip::function> compiled; // Its address is the key, and stays its own.
+    };
+    // A stream's key is its object number. The cost is in bytes.
+    DIZ::CEDLCache<CKnownFunction> m_functions{64 << 20, 100};
 
     DIZ::CEDLCache<std::pair<shared_ptr<DIZ::IDOMImage>, DIZ::Rect>> m_images{200};
     shared_ptr<DIZ::IDOMPathGeometry> m_unitSquare;

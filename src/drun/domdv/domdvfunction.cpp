@@ -32,7 +32,7 @@ constexpr int deepestFunction = 32;
 // Limits what a function and all the functions within it may still take. A few dictionaries that name each other many
 // times would otherwise make a tree that no memory holds.
 struct CFunctionAllowance {
-    uint32_t functions = 1 << 14;
+    uint32_t functions = 1 << 17;
     uint32_t parts = 1 << 20; // of stitching functions, which may share them
     uint64_t sampleBytes = 1 << 28;
 };
@@ -51,7 +51,7 @@ public:
             throwError(errBadArguments);
         --m_left.functions;
         // Each mark may have a gradient of thousands of parts. Whoever runs the content finds the budget spent.
-        static_cast<void>(rip::rip_spend(m_context, 4 * platform::work_budget::per_mark));
+        static_cast<void>(rip::rip_spend_on_kept(m_context, platform::work_budget::per_kept_mark));
         switch (getInt("FunctionType"_n)) {
         case 0:
             return readSampled();
@@ -343,18 +343,29 @@ shared_ptr<IDOMFunction> CDomDevice::getDomFunction(ps_value function) {
     }
     const ps_holder resolved(m_context, resolve(function));
     CFunctionAllowance allowance;
-    const auto* stream =
-        resolved.get().is_object(rip::type_pdf_stream) ? resolved.get().as<rip::pdf_stream>() : nullptr;
-    if (!stream || stream->number < 0)
-        return CFunctionReader(*this, resolved.get(), allowance).read(0);
-    const auto number = uint64_t(stream->number);
-    shared_ptr<IDOMFunction> result;
-    if (!m_functions.contains(number, result)) {
-        const uint64_t allowed = allowance.sampleBytes;
-        result = CFunctionReader(*this, resolved.get(), allowance).read(0);
-        m_functions.insert(number, result, allowed - allowance.sampleBytes);
+    CKnownFunction known;
+    uint64_t key = 0;
+    if (resolved.get().is_object(rip::type_pdf_stream) && resolved.get().as<rip::pdf_stream>()->number >= 0) {
+        key = uint64_t(resolved.get().as<rip::pdf_stream>()->number);
+    } else if (ps_is_dict(resolved.get()) && getPdfDocument()) {
+        // Shadings that share a function share what the engine has made of it. Only programs change their dictionaries.
+        const rip::ps_object* record = resolved.get().as<rip::ps_dict>()->represents;
+        if (record && record->type == rip::type_function)
+            known.compiled = static_cast<const rip::function_record*>(record)->body;
+        constexpr uint64_t isAddress = uint64_t{1} << 63;
+        key = known.compiled ? reinterpret_cast<uintptr_t>(known.compiled.get()) | isAddress : 0;
     }
-    return result;
+    if (!key)
+        return CFunctionReader(*this, resolved.get(), allowance).read(0);
+    if (!m_functions.contains(key, known)) {
+        constexpr uint64_t bytesOfFunction = 500;
+        const CFunctionAllowance before = allowance;
+        known.function = CFunctionReader(*this, resolved.get(), allowance).read(0);
+        m_functions.insert(key, known,
+                           before.sampleBytes - allowance.sampleBytes +
+                               (before.functions - allowance.functions) * bytesOfFunction);
+    }
+    return known.function;
 }
 
 shared_ptr<IDOMFunction> CDomDevice::getDomFunctions(ps_value functions) {

@@ -136,8 +136,8 @@ public:
             if (tiles.b != 0)
                 columns.narrow((y - box.y1 + 1 - rounding - double{tiles.d} * j) / tiles.b,
                                (y - box.y0 + rounding - double{tiles.d} * j) / tiles.b);
-            const auto first_column = static_cast<int32_t>(std::ceil(columns.low));
-            for (auto i = static_cast<int32_t>(std::floor(columns.high)); i >= first_column; --i) {
+            const int32_t first_column = within(std::ceil(columns.low), tiles.i0, tiles.i1 + 1);
+            for (int32_t i = within(std::floor(columns.high), tiles.i0 - 1, tiles.i1); i >= first_column; --i) {
                 ++cells_tried;
                 const int32_t cell_x = x - tiles.dx(i, j), cell_y = y - tiles.dy(i, j);
                 if (cell_x < box.x0 || cell_x >= box.x1 || cell_y < box.y0 || cell_y >= box.y1)
@@ -216,14 +216,15 @@ rip_status dl_pictured_cells::find_picture(rip_context* ctx, dev_node* node) {
 }
 
 bool dl_pictured_cells::saves_time() const {
-    constexpr double marks_per_try = 0.01; // A mark takes as long as looking for a pixel in so many cells.
+    // Looking for a pixel takes as long as these parts of a mark: once, and for each cell that is tried.
+    constexpr double marks_per_pixel = 0.04, marks_per_try = 0.02;
     const display_list& cell = *pattern.tiling->cell;
     if (!picture->painted)
         return true;
     const double cell_area = std::abs(double{tiles.a} * tiles.d - double{tiles.b} * tiles.c);
     const auto box = static_cast<double>(pixels_in(picture->box));
     const double tries = std::min(box / cell_area, box / static_cast<double>(picture->painted));
-    return tries * cell_area * marks_per_try < cell.store->marks;
+    return (marks_per_pixel + tries * marks_per_try) * cell_area < cell.store->work_in_marks();
 }
 
 rip_status dl_pictured_cells::find_runs(rip_context* ctx) {

@@ -506,6 +506,27 @@ rip_status dl_set_region(display_list* list, region* shape) {
     return rip_status::ok;
 }
 
+// A small mark that is painted with a pattern gets the pixels of all its cells, however many there are. Of these, only
+// the part that lies near the clip is kept.
+static rip_status keep_near_clip(rip_context* ctx, ps_owner<region*>& shape) {
+    constexpr int32_t many_edges = 1000;
+    if (shape->x_count < many_edges)
+        return rip_status::ok;
+    path_stroke_outline(ctx, ctx->gs->clip);
+    const pixel_box near = pixels_of(ctx->gs->clip->box);
+    const ps_owner within(ctx, region_new_rect(ctx, near.x0, near.y0, near.x1, near.y1));
+    if (!within)
+        return rip_status::VMerror;
+    const fill_rule rule = shape->rule;
+    ps_owner kept(ctx, region_intersect(ctx, shape, within, region_result::owned));
+    if (!kept)
+        return rip_status::VMerror;
+    if (!kept->empty())
+        kept->rule = rule;
+    shape = std::move(kept);
+    return rip_status::ok;
+}
+
 rip_status dl_record_paint(rip_context* ctx, display_list* list, dl_paint paint) {
     dl_store& s = *list->store;
     const gstate* gs = ctx->gs;
@@ -515,9 +536,15 @@ rip_status dl_record_paint(rip_context* ctx, display_list* list, dl_paint paint)
         shape = path->region;
         path = nullptr;
     }
+    const bool stroked = paint == paint_stroke, erases = gs->erasing();
+    ps_owner<region*> near;
+    if (!path && shape && !erases) {
+        near = ps_share(ctx, shape);
+        RETURN_IF_FAILED(keep_near_clip(ctx, near));
+        shape = near;
+    }
     if (!path && (!shape || shape->empty()))
         return rip_status::ok;
-    const bool stroked = paint == paint_stroke, erases = gs->erasing();
     if (const rip_status status = need_state(s, list, stroked); status != rip_status::ok)
         return status;
 

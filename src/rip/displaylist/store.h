@@ -188,6 +188,12 @@ struct dl_store {
     void keep_pixels(dl_position mark, region* pixels);
     void forget_pixels();
     int64_t bytes() const { return static_cast<int64_t>(budget.used + picture_bytes); }
+    // So many small marks take as long to draw as those of the list do. A mark that was painted with a pattern can have
+    // the pixels of thousands of cells.
+    double work_in_marks() const {
+        constexpr double bytes_per_mark = 1000;
+        return marks + static_cast<double>(bytes()) / bytes_per_mark;
+    }
 };
 
 // Makes an empty list and links it among those of the context. On failure it returns null and sets *error.

@@ -543,7 +543,7 @@ bool has_many_marks(const rip_context* ctx, const tile_frame& frame, const tile_
     const bool repeats = frame.repeated.at != repeated_column::step::none;
     const double columns = 1.0 + tiles.i1 - tiles.i0, rows = 1.0 + tiles.j1 - tiles.j0;
     const double cells = !repeats ? columns * rows : tiles.lies_on_side() ? columns : rows;
-    return cells * static_cast<double>(cell.store->marks) > many;
+    return cells * cell.store->work_in_marks() > many;
 }
 
 // Sets the frame up to read the cell's list once for all cells.

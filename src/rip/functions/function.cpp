@@ -450,6 +450,9 @@ rip_status function_reader::read(std::shared_ptr<const function>& result, int de
     if (depth > deepest_function || left.functions == 0)
         return rip_status::limitcheck;
     --left.functions;
+    // Each shading of a page may have thousands of parts. Programs that evaluate a function make it anew each time.
+    if (depth > 0)
+        RETURN_IF_FAILED(rip_spend_on_kept(ctx, platform::work_budget::per_kept_mark));
     int32_t type = 0;
     if (!dict || !ps_get_int(get("FunctionType"_n), &type))
         return rip_status::typecheck;

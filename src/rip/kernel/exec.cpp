@@ -459,7 +459,7 @@ static bool error_is_final(const rip_context* ctx, rip_status code) {
 [[gnu::noinline]] static bool failure_handle(rip_context* ctx, rip_status& status, ps_value offending) {
     if (error_is_final(ctx, status) && job_bracket(ctx)) {
         if (status == rip_status::interrupt) // Operators that have looked for it themselves leave it pending.
-            ctx->pending_interrupt = rip_status::ok;
+            ctx->pending_interrupt.store(rip_status::ok, std::memory_order_relaxed);
         if (job_abandon(ctx, status)) {
             ctx->until_poll = steps_to_finish_job;
             return true;

@@ -150,6 +150,7 @@ private:
         const auto* array = expression.get().as<ps_array>();
         if (array->length < 2 || depth > 32 || ++expressions > most_expressions)
             return rip_status::rangecheck;
+        RETURN_IF_FAILED(rip_spend(ctx, platform::work_budget::per_mark));
         const ps_value operation = array->items[0];
         if (!operation.is_name())
             return rip_status::typecheck;
@@ -183,7 +184,7 @@ private:
     }
 
     // Operands may name the same array again and again, so that a few objects stand for an enormous expression.
-    static constexpr int most_expressions = 10'000;
+    static constexpr int most_expressions = 1 << 18;
 
     rip_context* ctx;
     pdf_document* doc;

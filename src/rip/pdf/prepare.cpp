@@ -158,6 +158,8 @@ ps_value pdf_shading_prepare(rip_context* ctx, pdf_exec_state& state, ps_value v
         RETURN_IF_FAILED(set_shading_space(ctx, dict, space.get()));
         RETURN_IF_FAILED(ps_dict_give(ctx, dict, shared_space, ps_ref(space.get())));
     }
+    const ps_value named = ps_dict_get(dict, "Function"_n);
+    const int32_t function_number = pdf_is_ref(named) ? pdf_ref_number(named) : -1;
     pdf_dict_complete(ctx, doc, dict,
                       {"Extend"_n, "Coords"_n, "Background"_n, "BBox"_n, "Domain"_n, "Matrix"_n, "Function"_n,
                        "Decode"_n, "ShadingType"_n, "AntiAlias"_n, "BitsPerCoordinate"_n, "BitsPerFlag"_n,
@@ -173,7 +175,11 @@ ps_value pdf_shading_prepare(rip_context* ctx, pdf_exec_state& state, ps_value v
             ps_replace(ctx, array->items[i], part);
         }
     } else if (pdf_dict_of(function)) {
-        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "Function"_n, pdf_function_resolve(ctx, doc, function)));
+        const ps_value resolved = pdf_function_resolve(ctx, doc, function);
+        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "Function"_n, resolved));
+        // Thousands of shadings may share a function of hundreds of parts.
+        if (function_number >= 0 && ps_is_dict(resolved) && ps_dict_get(resolved, "FunctionType"_n) != ps_no_value)
+            RETURN_IF_FAILED(pdf_cache_store(ctx, doc, function_number, resolved));
     }
     if (number >= 0)
         RETURN_IF_FAILED(pdf_cache_store(ctx, doc, number, dict));

@@ -10,6 +10,7 @@
 #include "rip/pdf/plaintext.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 namespace rip {
@@ -306,9 +307,12 @@ ps_value pdf_image_stream_open(rip_context* ctx, pdf_document* doc, pdf_stream* 
 // ----- into strings
 
 ps_value pdf_file_read_all(rip_context* ctx, ps_file* file, int64_t expected, uint32_t global) {
-    // Fonts, profiles and the like are far smaller. A few kilobytes of a hostile file can unpack to gigabytes.
-    constexpr int64_t least = int64_t{1} << 28;
-    const size_t limit = static_cast<size_t>(std::clamp(expected, least, int64_t{1} << 30));
+    // A picture of a few bytes can claim any size. The other filters are stopped when they unpack too much, and the
+    // meshes of large plots have hundreds of megabytes.
+    constexpr std::array<ps_value, 4> of_pictures = {"DCTDecode"_n, "JPXDecode"_n, "JBIG2Decode"_n, "CCITTFaxDecode"_n};
+    constexpr int64_t least = int64_t{1} << 28, most = int64_t{1} << 31;
+    const bool is_picture = std::ranges::find(of_pictures, file->body->name) != of_pictures.end();
+    const size_t limit = static_cast<size_t>(is_picture ? std::clamp(expected, least, most / 2) : most);
     std::vector<uint8_t> bytes;
     bytes.reserve(static_cast<size_t>(std::clamp<int64_t>(expected, 0, 1 << 20)));
     file_step step;

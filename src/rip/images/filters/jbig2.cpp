@@ -285,10 +285,13 @@ jbig2_referred jbig2_decoder::find_referred(std::span<const uint32_t> numbers) c
     return referred;
 }
 
-// Returns false when only a piece of a segment's header is left.
+// Returns false when nothing is left but what some writers fill up their data with.
 bool jbig2_decoder::read_segment(jbig2_reader& in) {
-    if (in.data.size() < smallest_header)
+    if (in.data.size() < smallest_header) {
+        if (std::ranges::any_of(in.data, [](uint8_t byte) { return byte && byte != '\r' && byte != '\n'; }))
+            throw jbig2_trouble{"Data end too early"};
         return false;
+    }
     const segment_header header = read_header(in);
     size_t length = header.length;
     uint32_t rows = UINT32_MAX;
@@ -316,7 +319,7 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
         note_damage(trouble);
     }
     if (has_wrong_bits && !first_damage)
-        first_damage = "Bad facsimile data";
+        first_damage = "Wrong bits in the data";
     return true;
 }
 

@@ -50,7 +50,7 @@ struct jbig2_reader {
     std::span<const uint8_t> data;
     int bit = 0;                    // This many bits of the first byte have been read.
     bool is_cut_short = false;      // The file ends before the segment that these data belong to.
-    bool* has_wrong_bits = nullptr; // This is set where facsimile data are mended, and their pixels may be wrong.
+    bool* has_wrong_bits = nullptr; // This is set where pixels may be wrong, though the data could be decoded.
     const std::function<void()>* between_rows = nullptr; // Arithmetic decoders get this.
 
     // Call this time and again where much can follow from few data. It may throw to end the decoding.

@@ -384,7 +384,10 @@ jbig2_bitmap reference(const bytes& segments) {
 }
 
 void expect_page(const bytes& file, const jbig2_bitmap& expected) {
-    EXPECT_TRUE(decoded(file).bits == expected.bits);
+    jbig2_decoder decoder;
+    decoder.read(file);
+    EXPECT_TRUE(decoder.page().bits == expected.bits);
+    EXPECT_FALSE(decoder.damage());
     ASSERT_EQ(std::system("command -v jbig2dec >/dev/null"), 0) << "run scripts/setup test";
     EXPECT_TRUE(reference(file).bits == expected.bits) << "jbig2dec sees something else";
 }
@@ -694,6 +697,34 @@ TEST(JBIG2, wrongBitsInFacsimileDataAreTold) {
         }
     }
     EXPECT_GT(told, bits / 2); // The others make sense, too.
+}
+
+TEST(JBIG2, wrongBitsInArithmeticCodesAreTold) {
+    const jbig2_bitmap source = picture(500, 400, 1);
+    const bytes region = generic_segment(2, source, 0, false, usual[0]);
+    size_t told = 0, damages = 0;
+    for (size_t at = 100; at < region.size() / 2; at += 97, ++damages) {
+        bytes file = page_segment(source.width, source.height);
+        append(file, region);
+        file[file.size() - region.size() + at] ^= 0x10;
+        jbig2_decoder decoder;
+        decoder.read(file);
+        told += decoder.damage() != nullptr;
+    }
+    EXPECT_GT(told, damages * 9 / 10);
+}
+
+TEST(JBIG2, aFileThatEndsWithinTheHeaderOfASegmentIsTold) {
+    const bytes page = page_segment(30, 10), region = generic_segment(2, picture(30, 10, 5), 0, false, usual[0]);
+    const std::pair<bytes, bool> rests[] = {
+        {{region.begin(), region.begin() + 4}, true}, {{}, false}, {{'\r', '\n'}, false}, {{0, 0, 0}, false}};
+    for (const auto& [rest, is_damaged] : rests) {
+        bytes file = page;
+        append(file, rest);
+        jbig2_decoder decoder;
+        decoder.read(file);
+        EXPECT_EQ(decoder.damage() != nullptr, is_damaged) << rest.size();
+    }
 }
 
 TEST(JBIG2, aRegionWithoutWidthIsRefused) {

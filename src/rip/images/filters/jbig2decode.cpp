@@ -62,7 +62,7 @@ private:
             return fail(ctx, trouble.message);
         }
         if (decoder.damage())
-            rip_report_loss(ctx, {"A JBIG2 image is damaged; parts of it are missing", nullptr});
+            rip_report_loss(ctx, {"A JBIG2 image is damaged; parts of it are wrong or missing", nullptr});
         global_data = data = {};
         return file_step::ready;
     }

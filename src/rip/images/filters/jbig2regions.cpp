@@ -186,6 +186,15 @@ void expect_data(mq_decoder& in, int64_t pixels) {
         throw jbig2_trouble{"Data end too early"};
 }
 
+// Arithmetic codes have no checksum, but damaged ones lose their step, and then end far from where their data do. A
+// sound encoder may leave out the last bytes, of which only blank pixels are made.
+void check_end(const jbig2_reader& from, const mq_decoder& decoder, int64_t pixels) {
+    constexpr int64_t usual_distance = 64, blank_pixels_of_a_byte = 1 << 17;
+    if (from.has_wrong_bits && decoder.distance_from_end() > usual_distance + pixels / blank_pixels_of_a_byte)
+        *from.has_wrong_bits = true;
+}
+int64_t pixels_of(const jbig2_bitmap& bitmap) { return int64_t{bitmap.width} * bitmap.height; }
+
 constexpr size_t most_symbols = 1 << 20; // Empty ones need no data.
 constexpr int64_t pixels_for_each = 512; // Even an empty symbol or pattern takes memory and time.
 
@@ -459,6 +468,7 @@ void jbig2_read_generic_region(jbig2_reader in, jbig2_bitmap& region) {
     jbig2_contexts contexts(params.context_count);
     mq_decoder decoder = in.arithmetic_decoder(INT64_MAX); // a white page is but a few bytes
     jbig2_decode_generic(decoder, contexts, params, region);
+    check_end(in, decoder, pixels_of(region));
 }
 
 // ----- refinement
@@ -519,6 +529,7 @@ void jbig2_read_refinement_region(jbig2_reader in, const jbig2_bitmap& reference
     jbig2_contexts contexts(params.context_count);
     mq_decoder decoder = in.arithmetic_decoder(int64_t{1} << 27);
     jbig2_decode_refinement(decoder, contexts, params, reference, 0, 0, region);
+    check_end(in, decoder, pixels_of(region));
 }
 
 // ----- text
@@ -727,6 +738,8 @@ void jbig2_read_text_region(jbig2_reader in, const jbig2_referred& referred, jbi
         coding.identifiers = std::make_unique<identifier_decoder>(bits_for(symbols.size()));
     }
     decode_text(coding, params, symbols, refinement_contexts, region);
+    if (!coding.huffman)
+        check_end(in, decoder, pixels_of(region));
 }
 
 // ----- symbol dictionaries
@@ -776,6 +789,8 @@ public:
             read_height_class(height);
         }
         read_exports();
+        if (!text.huffman)
+            check_end(text.bits, decoder, area);
         if (!keeps_contexts) {
             result.generic.clear();
             result.refinement.clear();
@@ -998,6 +1013,8 @@ int64_t jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referr
         gray.push_back(std::move(plane));
     }
     const int64_t grid_pixels = int64_t{grid_width} * grid_height * planes;
+    if (!(flags & 1))
+        check_end(in, decoder, grid_pixels);
     const uint32_t op = flags >> 4 & 7;
     if (op > static_cast<uint32_t>(jbig2_operator::replace))
         return grid_pixels; // These operators draw nothing.

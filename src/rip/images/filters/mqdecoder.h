@@ -60,7 +60,8 @@ inline constexpr auto mq_steps = [] {
 class mq_decoder {
 public:
     mq_decoder() = default;
-    explicit mq_decoder(std::span<const uint8_t> data) : next(data.data()), end(data.data() + data.size()) {
+    explicit mq_decoder(std::span<const uint8_t> data)
+        : next(data.data()), end(data.data() + data.size()), given_end(end) {
         code = int64_t{byte(0)} << mq_fraction;
         read();
         code <<= 7;
@@ -111,6 +112,9 @@ public:
     int64_t allowance = int64_t{1} << 24;
     bool may_go_on(int64_t pixels) { return end - next > 2 || (allowance -= pixels) >= 0; }
 
+    // The number of bytes between the end of the data and the place, before or behind it, that decoding has come to.
+    int64_t distance_from_end() const { return std::max<int64_t>(given_end - next, bytes_beyond); }
+
     // Whoever decodes rows calls this between them, if it is set. It may throw.
     const std::function<void()>* between_rows = nullptr;
 
@@ -138,6 +142,7 @@ private:
         if (byte(0) == 0xff) {
             if (byte(1) > 0x8f) {
                 end = next; // The data end at a marker, whatever follows it.
+                ++bytes_beyond;
                 code += int64_t{0xff} << (mq_fraction - 8);
                 return;
             }
@@ -154,6 +159,8 @@ private:
     }
 
     const uint8_t *next = nullptr, *end = nullptr;
+    const uint8_t* given_end = nullptr;
+    int64_t bytes_beyond = 0; // These were read behind the end.
     static constexpr int64_t half = int64_t{0x8000} << mq_fraction;
     int64_t spare = 0, code = 0, range = half; // spare belongs to both of the others
     int bits = 0;                              // read ahead
