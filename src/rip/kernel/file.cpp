@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <malloc.h>
 #include <new>
 
 namespace rip {
@@ -49,6 +50,10 @@ void file_body::make_buffer(int64_t size) {
     avail = 0;
 }
 
+uint64_t file_body::memory() const {
+    return malloc_usable_size(const_cast<void*>(dynamic_cast<const void*>(this))) + malloc_usable_size(storage.get());
+}
+
 std::span<uint8_t> file_body::make_room() {
     if (ptr != base) {
         if (avail > 0)
@@ -87,6 +92,11 @@ int64_t file_body::write_through(rip_context*, const uint8_t*, int64_t) { return
 // ----- objects
 
 ps_value ps_file_new(rip_context* ctx, std::unique_ptr<file_body> body, uint32_t mode) {
+    // A program can open filters without end, and their tables and buffers lie outside the instance's memory.
+    const uint64_t memory = body->memory();
+    // Once that has ended the program, the pages that it had finished still need files.
+    if (ctx->files && !mem_was_excessive(ctx) && !mem_may_take(ctx, ctx->files->memory + memory))
+        return rip_status::VMerror;
     ps_file* file = vm_new<ps_file>(ctx, type_file, ctx->vm_mode);
     if (!file)
         return rip_status::VMerror;
@@ -97,6 +107,8 @@ ps_value ps_file_new(rip_context* ctx, std::unique_ptr<file_body> body, uint32_t
         file->attributes |= attr_write;
     body->delete_on_close |= (mode & mode_temporary) != 0;
     body->uses = 1;
+    if (ctx->files)
+        ctx->files->memory += body->counted_memory = memory;
     file->body = body.release();
     return file;
 }
@@ -126,6 +138,8 @@ bool ps_file_release(rip_context* ctx, ps_object* object) {
     if (ps_file_close(ctx, file, true) != rip_status::ok)
         f->closed = true; // nobody is left to be told
     ps_unref(ctx, f->underlying);
+    if (ctx->files)
+        ctx->files->memory -= f->counted_memory;
     delete f;
     file->body = nullptr;
     return true;

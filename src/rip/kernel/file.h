@@ -131,7 +131,9 @@ public:
     // Stores errorinfo [file or filter name, message], marks the file and answers `failed`.
     file_step fail(rip_context* ctx, const char* message);
 
-    uint32_t uses = 0; // This many ps_file objects share the body.
+    uint32_t uses = 0;           // This many ps_file objects share the body.
+    uint64_t counted_memory = 0; // It counts in file_globals::memory.
+    uint64_t memory() const;     // Returns what the body and its buffer take.
 
 private:
     std::unique_ptr<uint8_t[]> storage;

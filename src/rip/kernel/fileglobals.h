@@ -36,6 +36,8 @@ struct file_globals {
     std::string line; // This line is being typed.
     bool line_escaped = false;
 
+    uint64_t memory = 0; // The open files and their buffers took so many bytes when they were made.
+
     uint32_t spool_number = 0; // This is the number of the last file that was made for a stream's data.
 };
 

@@ -491,6 +491,8 @@ rip_status op_writestring(rip_context* ctx, ps_object*) {
         return rip_status::invalidaccess;
     if (rip_status status = check_writable(ctx, ctx->op - 1); failed(status))
         return status;
+    // The file may lie on a disk, which a loop would fill.
+    RETURN_IF_FAILED(rip_spend_on_kept(ctx, ctx->op->as<ps_string>()->length * platform::work_budget::per_kept_byte));
     ctx->op -= 2;
     return ps_write_text(ctx, ps_as_file(ctx->op[1]), ctx->op[2].as<ps_string>(), "writestring"_n);
 }
