@@ -194,20 +194,12 @@ rip_status dl_pictured_cells::find_picture(rip_context* ctx, dev_node* node) {
     kept += size;
     drawn->pixels.resize(static_cast<size_t>(size));
     picture_view view(*drawn);
-    dl_tiles one{.a = 1, .b = 0, .c = 0, .d = 1, .i0 = 0, .i1 = 0, .j0 = 0, .j1 = 0, .area = {}, .cell = nullptr};
     const pixel_box& box = drawn->box;
     if (size) {
         const ps_owner within(ctx, region_new_rect(ctx, box.x0, box.y0, box.x1, box.y1));
         if (!within)
             return rip_status::VMerror;
-        ps_owner<region*> pixels;
-        RETURN_IF_FAILED(path_to_region(ctx, cell->clip, fill_rule::nonzero, within, within, pixels));
-        one.cell = pixels;
-        dl_player player(ctx, cell, node);
-        player.tiles = player.image_tiles = &one;
-        player.found_layers = &view;
-        dl_set_line_state(ctx->gs, cell->recorded, 0, 0);
-        RETURN_IF_FAILED(player.run());
+        RETURN_IF_FAILED(dl_view_cell(ctx, cell, 1, within, node, view));
     }
     crop(*drawn);
     number_layers(*drawn);

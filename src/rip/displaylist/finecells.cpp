@@ -51,17 +51,7 @@ dl_fine_cells::dl_fine_cells(const pattern_record& painted, const device_box& pa
     : pattern(painted), area(painted_area) {}
 
 rip_status dl_fine_cells::find_view(rip_context* ctx, dev_node* node, fine_view& view) const {
-    display_list* const cell = pattern.tiling->cell;
-    constexpr float side = fine_layer::side;
-    dl_tiles one{.a = side, .b = 0, .c = 0, .d = side, .i0 = 0, .i1 = 0, .j0 = 0, .j1 = 0, .area = {}, .cell = nullptr};
-    ps_owner<region*> pixels;
-    RETURN_IF_FAILED(path_to_region(ctx, cell->clip, fill_rule::nonzero, nullptr, nullptr, pixels));
-    one.cell = pixels;
-    dl_player player(ctx, cell, node);
-    player.tiles = player.image_tiles = &one;
-    player.found_layers = &view;
-    dl_set_line_state(ctx->gs, cell->recorded, 0, 0);
-    return player.run();
+    return dl_view_cell(ctx, pattern.tiling->cell, fine_layer::side, nullptr, node, view);
 }
 
 rip_status dl_fine_cells::find_layers(rip_context* ctx, dev_node* node) {

@@ -735,4 +735,17 @@ void dl_player::follow_groups(control request) {
     }
 }
 
+rip_status dl_view_cell(rip_context* ctx, display_list* cell, float step, region* pixels, dev_node* node,
+                        dl_layer_view& view) {
+    dl_tiles one{.a = step, .b = 0, .c = 0, .d = step, .i0 = 0, .i1 = 0, .j0 = 0, .j1 = 0, .area = {}, .cell = nullptr};
+    ps_owner<region*> shown;
+    RETURN_IF_FAILED(path_to_region(ctx, cell->clip, fill_rule::nonzero, pixels, pixels, shown));
+    one.cell = shown;
+    dl_player player(ctx, cell, node);
+    player.tiles = player.image_tiles = &one;
+    player.found_layers = &view;
+    dl_set_line_state(ctx->gs, cell->recorded, 0, 0);
+    return player.run();
+}
+
 } // namespace rip

@@ -146,6 +146,10 @@ private:
     std::unique_ptr<image_player> image;
 };
 
+// Has the view told which pixels the layers of a single cell paint. Its neighbours lie `step` pixels apart. Null pixels
+// stand for all.
+rip_status dl_view_cell(rip_context* ctx, display_list* cell, float step, region* pixels, dev_node* node,
+                        dl_layer_view& view);
 // Puts another clip into force and tells the devices. `evenodd` is state_clip_evenodd or 0.
 rip_status dl_use_clip(rip_context* ctx, rip_path* clip, uint32_t evenodd, dev_node* node);
 // Puts a recorded line state into force, moved by whole pixels. The font and the sampled functions stay as they are.
