@@ -111,6 +111,7 @@ public:
     // Marks that just cover each other need not know the group's backdrop, so its planes are like those of an isolated
     // group until this is called. From then on the backdrop is part of its colours and alpha.
     void see_backdrop();
+    bool shows_backdrop() const { return sees_backdrop; }
     // Returns the group's backdrop at a pixel, if there is any.
     layer_pixels backdrop(int32_t x, int32_t y);
 
