@@ -40,12 +40,13 @@ bool work_budget::spend_and_tell(uint64_t units) {
         const uint64_t done = m_told - m_left, all = m_of_page->fetch_add(done) + done;
         if (all >= m_most)
             m_left = 0;
-        if (is_spent()) // The page has failed, and the other bands needn't go on.
+        if (m_left == 0) // The page has failed, and the other bands needn't go on.
             m_of_page->store(m_most);
         m_told = m_left;
         m_tell_at = m_left - std::min(m_left, portion);
     }
-    return !is_spent();
+    m_is_spent |= m_left == 0;
+    return m_left > 0;
 }
 
 uint64_t most_memory_for(uint64_t source_bytes) {

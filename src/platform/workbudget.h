@@ -68,11 +68,20 @@ public:
         m_left_to_keep -= units;
         return spend_on_shared(units);
     }
-    bool is_spent() const { return m_left == 0; }
+    bool is_spent() const { return m_is_spent; }
     // From now on, counts this band's work together with that of the page's others. It gets no further input.
     void share(std::shared_ptr<std::atomic<uint64_t>> work_of_page);
     // Tells the other bands what this one has done. Returns false if the budget is spent.
     [[nodiscard]] bool settle() { return !is_spent() && spend_and_tell(0); }
+    // Lets a job that has spent its budget put out what it had finished before. The budget counts as spent all the
+    // same.
+    void make_room_for_end() {
+        constexpr uint64_t ten_seconds = 10'000'000'000;
+        if (!m_is_spent)
+            return;
+        m_left = m_left_to_keep = ten_seconds;
+        m_of_page = nullptr;
+    }
     // Leaves no more than these units.
     void cut_to(uint64_t units) {
         if (units < m_left)
@@ -86,6 +95,7 @@ private:
     bool spend_and_tell(uint64_t units);
 
     uint64_t m_left, m_left_to_keep;
+    bool m_is_spent = false;
     // These serve a band. It adds its work to the page's sum whenever no more than m_tell_at units are left.
     std::shared_ptr<std::atomic<uint64_t>> m_of_page;
     uint64_t m_most = 0; // The sum stays below this.

@@ -172,7 +172,7 @@ private:
         const uint16_t *sets, *shares;
     };
     // Tells whether one pixel can stand for an even tile and for a mark in one colour, see tiled_layer.
-    bool may_paint_evenly(const layer& into, awaited_transfers awaited) const;
+    bool may_paint_evenly(const layer& into, int32_t y, awaited_transfers awaited) const;
     // `is_even` tells that all pixels of the source are alike.
     void blend_run_at(layer& into, int32_t x, int32_t y, int32_t count, const blend_source& source,
                       awaited_transfers awaited = {}, bool is_even = false);
