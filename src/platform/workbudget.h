@@ -57,7 +57,7 @@ public:
         return spend(units);
     }
     bool is_spent() const { return m_is_spent; }
-    // Lets a job that has spent its budget put out what it had finished before. The budget counts as spent all the same.
+    // Lets a job that has spent its budget put out what it had finished before. The budget still counts as spent.
     void make_room_for_end() {
         constexpr uint64_t ten_seconds = 10'000'000'000;
         if (m_is_spent)
