@@ -484,7 +484,7 @@ TEST_F(PDFOutputPaint, formsWithinFormsStayWhole) {
         {"/F Do 1 0 0 1 1 0 cm /F Do", "/Subtype /Form /BBox [0 0 8 2] ", "/F Do", false},
         {"/M gs 0 0 4 2 re f 4 0 4 2 re f",
          "/Subtype /Form /BBox [0 0 8 2] /Group << /S /Transparency /CS /DeviceGray >> ", "/M gs 0 0 8 2 re f", true},
-        {"/Pattern cs /P scn 0 0 2 2 re f 1 0 2 2 re f", pattern, "/Pattern cs /P scn 0 0 8 2 re f", false},
+        {"/Pattern cs /P scn 0 0 2 2 re f 1 0 2 2 re f", pattern, "/Pattern cs /P scn 0 0 8 2 re f", true},
     };
     const platform::scoped_environment second("VEXA_WORK_BUDGET", "1000000000");
     for (const auto& c : cases) {

@@ -44,6 +44,7 @@ public:
             return true;
         }
         m_left = 0;
+        m_is_spent = true;
         return false;
     }
     // Spends units for what is kept while the page is drawn. That is about as much at any resolution, so the room that
@@ -55,7 +56,13 @@ public:
             m_left_to_keep -= units;
         return spend(units);
     }
-    bool is_spent() const { return m_left == 0; }
+    bool is_spent() const { return m_is_spent; }
+    // Lets a job that has spent its budget put out what it had finished before. The budget counts as spent all the same.
+    void make_room_for_end() {
+        constexpr uint64_t ten_seconds = 10'000'000'000;
+        if (m_is_spent)
+            m_left = m_left_to_keep = ten_seconds;
+    }
     // Leaves no more than these units.
     void cut_to(uint64_t units) {
         m_left = std::min(m_left, units);
@@ -66,6 +73,7 @@ public:
 
 private:
     uint64_t m_left, m_left_to_keep;
+    bool m_is_spent = false;
 };
 
 // Returns how many bytes of memory may be taken for what a document's reader makes of a source of this size. A sound

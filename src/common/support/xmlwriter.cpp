@@ -64,10 +64,15 @@ bool isXmlChar(uint32_t codePoint) {
 CXMLWriter::CXMLWriter(const shared_ptr<IOutputStream>& stream)
     : m_stream(stream), m_buffer(R"(<?xml version="1.0" encoding="utf-8"?>)") {}
 
+CXMLWriter::CXMLWriter(const shared_ptr<IOutputStream>& stream, size_t depth) : m_stream(stream), m_depth(depth) {}
+
+CXMLWriter::CXMLWriter(CXMLWriter&&) = default;
+CXMLWriter& CXMLWriter::operator=(CXMLWriter&&) = default;
 CXMLWriter::~CXMLWriter() = default;
 
 void CXMLWriter::finish() {
-    m_buffer += '\n';
+    if (m_depth == 0)
+        m_buffer += '\n';
     m_stream->completeWriteStringOrThrow(std::exchange(m_buffer, {}));
 }
 
@@ -116,7 +121,7 @@ void CXMLWriter::closeStartTag() {
 
 void CXMLWriter::startLine() {
     m_buffer += '\n';
-    m_buffer.append(std::min(m_open.size(), deepestIndentation), '\t');
+    m_buffer.append(std::min(m_depth + m_open.size(), deepestIndentation), '\t');
 }
 
 void CXMLWriter::startElement(std::string_view name) {
@@ -167,6 +172,18 @@ void CXMLWriter::textElement(std::string_view name, std::string_view content) {
     startElement(name);
     text(content);
     endElement();
+}
+
+void CXMLWriter::insertElements(const shared_ptr<IInputStream>& elements) {
+    closeStartTag();
+    elements->open();
+    char bytes[4096];
+    while (const int32_t count = elements->read(bytes, sizeof bytes)) {
+        if (count < 0)
+            throwError(errRead);
+        m_buffer.append(bytes, size_t(count));
+        flushIfFull();
+    }
 }
 
 // ----- attributes

@@ -9,6 +9,7 @@
 
 namespace DIZ {
 
+class IInputStream;
 class IOutputStream;
 
 // Tells whether XML allows the character, not counting tab, line feed and carriage return.
@@ -21,6 +22,10 @@ class CXMLWriter {
 public:
     // Writes the XML declaration. The stream must be open.
     explicit CXMLWriter(const shared_ptr<IOutputStream>& stream);
+    // Writes elements for another writer to insert, which has that many open then. There is no declaration.
+    CXMLWriter(const shared_ptr<IOutputStream>& stream, size_t depth);
+    CXMLWriter(CXMLWriter&&);
+    CXMLWriter& operator=(CXMLWriter&&);
     ~CXMLWriter();
     // Writes what is still buffered to the stream.
     void finish();
@@ -30,6 +35,8 @@ public:
     void text(std::string_view text);
     void characterData(std::string_view text); // Writes a CDATA section.
     void textElement(std::string_view name, std::string_view text);
+    // Copies what another writer has made of them.
+    void insertElements(const shared_ptr<IInputStream>& elements);
 
     // These add an attribute to the element that has just been started.
     void attribute(std::string_view name, std::string_view value);
@@ -54,7 +61,8 @@ private:
     void startLine();
     void flushIfFull();
 
-    const shared_ptr<IOutputStream> m_stream;
+    shared_ptr<IOutputStream> m_stream;
+    size_t m_depth = 0; // These elements are open in the writer that the text is for.
     CEDLString m_buffer;
     std::vector<COpenElement> m_open;
     bool m_inStartTag = false;

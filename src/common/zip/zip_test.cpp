@@ -147,12 +147,12 @@ TEST_F(ZipTest, piecesMakeAPartOnlyWhenNoneIsMissing) {
 }
 
 TEST_F(ZipTest, ofEntriesWithTheSameNameTheFirstCounts) {
-    CEDLString bytes = pack({{"a", "first"}, {"b", "second"}, {"c/[0].piece", "0"}, {"c/[1].last.piece", "1"}});
-    bytes[bytes.rfind("b")] = 'A'; // the name in the directory
+    CEDLString bytes = pack({{"one", "first"}, {"two", "second"}, {"x/[0].piece", "0"}, {"x/[1].last.piece", "1"}});
+    bytes.replace(bytes.rfind("two"), 3, "ONE"); // the name in the directory
     const auto zip = open(bytes);
-    EXPECT_EQ(contentOf(zip->getPartStream("a")), "first");
-    EXPECT_EQ(contentOf(zip->getEntryStream("C/[1].last.piece")), "1");
-    EXPECT_EQ(zip->getEntryNames(), (CEDLVector<CEDLString>{"a", "c/[0].piece", "c/[1].last.piece"}));
+    EXPECT_EQ(contentOf(zip->getPartStream("one")), "first");
+    EXPECT_EQ(contentOf(zip->getEntryStream("X/[1].last.piece")), "1");
+    EXPECT_EQ(zip->getEntryNames(), (CEDLVector<CEDLString>{"one", "x/[0].piece", "x/[1].last.piece"}));
 }
 
 TEST_F(ZipTest, anArchiveIsContinuedAndCopiedFrom) {

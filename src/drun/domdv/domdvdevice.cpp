@@ -117,6 +117,7 @@ void CDomDevice::resetForPage() {
     m_textKnockout = true;
     m_blendMode = eBlendNormal;
     m_fillAlpha = m_strokeAlpha = 1;
+    m_placedPatterns.clear();
     m_softMasks.clear();
     m_drawnSoftMasks.clear();
     m_nextSoftMask = {};

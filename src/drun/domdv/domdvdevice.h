@@ -125,6 +125,10 @@ public:
 
     // ----- patterns: the brush is null if the page model doesn't have this kind of shading
     shared_ptr<DIZ::IDOMTransformableBrush> getShadingBrush(const rip::pattern_record& pattern);
+    // Returns the brush with that transform, and with the current colour if the pattern has none of its own. The result
+    // is shared, so it must never be changed.
+    shared_ptr<DIZ::IDOMBrush> placePattern(const shared_ptr<DIZ::IDOMTransformableBrush>& source,
+                                            const Matrix& transform, const rip::pattern_record& pattern);
 
     // ----- images: by object and colour space, with the part that shows
     DIZ::CEDLCache<std::pair<shared_ptr<DIZ::IDOMImage>, DIZ::Rect>>& getImages() { return m_images; }
@@ -254,6 +258,11 @@ private:
     shared_ptr<DIZ::IDOMBrush> m_black;
 
     DIZ::CEDLCache<shared_ptr<DIZ::IDOMTransformableBrush>> m_shadings{100}; // The key is the pattern's id.
+    struct CPlacedPattern {
+        shared_ptr<DIZ::IDOMTransformableBrush> source; // Its address is part of the key, and stays its own.
+        shared_ptr<DIZ::IDOMTransformableBrush> brush;
+    };
+    DIZ::CEDLCache<CPlacedPattern> m_placedPatterns{100};
 
     struct CKnownFunction {
         shared_ptr<DIZ::IDOMFunction> function;

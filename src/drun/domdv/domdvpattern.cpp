@@ -5,6 +5,7 @@
 #include "controller/losses.h"
 #include "dom/domclassid.h"
 #include "dom/domclone.h"
+#include "dom/domhashing.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompath.h"
 #include "dom/paint/domcolor.h"
@@ -67,13 +68,30 @@ shared_ptr<IDOMBrush> CDomDvInstance::makePatternBrush(const rip::pattern_record
     transform = concat(concat(transform, toMatrix(pattern.base)), m_inverseDefaultMatrix);
     if (!(transform.determinant() != 0))
         return nullptr;
-    brush = cloneObject(*brush, m_factory);
-    brush->setTransform(transform);
+    return m_device->placePattern(brush, transform, pattern);
+}
+
+// Pages have thousands of marks in one pattern, and what works on them knows a brush by its address.
+shared_ptr<IDOMBrush> CDomDevice::placePattern(const shared_ptr<IDOMTransformableBrush>& source,
+                                               const Matrix& transform, const rip::pattern_record& pattern) {
+    shared_ptr<IDOMColor> colour;
     if (pattern.pattern_type == 1 && pattern.tiling->paint_type == 2) {
         rip::colour_record plain = m_context->gs->colour; // borrowed
         plain.flags &= ~uint32_t{rip::cspace_pattern};
-        dynamicCast<IDOMTilingPatternBrush>(brush)->setPatternColor(m_device->getBrush(plain)->getColor());
+        colour = getBrush(plain)->getColor();
     }
+    uint64_t key = 0;
+    hashValue(source.get(), key);
+    hashMatrix(transform, key);
+    const bool isKnowable = hashOptional(colour, key);
+    if (const CPlacedPattern known = isKnowable ? m_placedPatterns.get(key) : CPlacedPattern(); known.brush)
+        return known.brush;
+    const shared_ptr<IDOMTransformableBrush> brush = cloneObject(*source, m_factory);
+    brush->setTransform(transform);
+    if (colour)
+        dynamicCast<IDOMTilingPatternBrush>(brush)->setPatternColor(colour);
+    if (isKnowable)
+        m_placedPatterns.insert(key, {source, brush});
     return brush;
 }
 

@@ -9,6 +9,8 @@
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
+#include "controller/streams/tempstore.h"
+#include "dom/domhashing.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domgradient.h"
@@ -94,6 +96,61 @@ bool CXPSDOMNodeSerializer::writeBrushAttribute(std::string_view name, const IDO
         return false;
     writeColorAttribute(name, *static_cast<const IDOMSolidColorBrush&>(brush).getColor());
     return true;
+}
+
+bool CXPSDOMNodeSerializer::writeSharedFill(const IDOMBrush& brush, const CState& state) {
+    if (brush.getBrushType() != eVisualBrush || !m_store)
+        return false;
+    const auto& pattern = static_cast<const IDOMVisualBrush&>(brush);
+    if (pattern.getViewbox().isEmpty() || pattern.getViewport().isEmpty())
+        return false;
+    m_xml.attribute("Fill", "{StaticResource " + definePattern(pattern, state) + "}");
+    return true;
+}
+
+// Copies of one content count as one.
+uint64_t CXPSDOMNodeSerializer::hashVisual(const shared_ptr<IDOMNode>& visual) {
+    const auto [known, isNew] = m_visuals.try_emplace(visual.get(), visual, 0);
+    uint64_t& hash = known->second.second;
+    if (isNew && !hashNode(*visual, true, true, hash))
+        hashValue(visual.get(), hash);
+    return hash;
+}
+
+CEDLString CXPSDOMNodeSerializer::definePattern(const IDOMVisualBrush& brush, const CState& state) {
+    uint64_t look = hashVisual(brush.getVisual());
+    hashRect(brush.getViewbox(), look);
+    hashRect(brush.getViewport(), look);
+    hashMatrix(brush.getTransform(), look);
+    hashValue(brush.getTileMode(), look);
+    hashValue(brush.getOpacity(), look);
+    hashValue(state.aliased, look);
+    // The thickness of hairlines depends on the scale, so a pattern with some is another one for each scale.
+    uint64_t scaledLook = look;
+    for (const double factor : {state.matrix.a, state.matrix.b, state.matrix.c, state.matrix.d})
+        hashValue(factor, scaledLook);
+    for (const uint64_t hash : {look, scaledLook})
+        if (const auto known = m_patterns.find(hash); known != m_patterns.end()) {
+            m_hasHairlines |= hash == scaledLook;
+            return known->second;
+        }
+
+    // The patterns within this one are defined while it is written, and so come before it, as they have to.
+    shared_ptr<IRAInputStream> written;
+    shared_ptr<IRAOutputStream> writer;
+    m_store->createReaderAndWriter(written, writer);
+    CXMLWriter elements(writer, 3);
+    const CEDLString key = "p" + std::to_string(++m_lastPattern);
+    const bool hadHairlines = std::exchange(m_hasHairlines, false);
+    std::swap(m_xml, elements);
+    serializeVisualBrush(brush, {.matrix = state.matrix, .aliased = state.aliased, .isRepeated = state.isRepeated},
+                         key);
+    m_xml.finish();
+    std::swap(m_xml, elements);
+    IInputStream::copyToOpen(written, m_patternElements);
+    m_patterns[m_hasHairlines ? scaledLook : look] = key;
+    m_hasHairlines |= hadHairlines;
+    return key;
 }
 
 void CXPSDOMNodeSerializer::writeBrushProperty(std::string_view name, const shared_ptr<IDOMBrush>& brush,
@@ -185,12 +242,14 @@ void CXPSDOMNodeSerializer::serializeImageBrush(const IDOMImageBrush& brush) {
     m_xml.endElement();
 }
 
-void CXPSDOMNodeSerializer::serializeVisualBrush(const IDOMVisualBrush& brush, CState state) {
+void CXPSDOMNodeSerializer::serializeVisualBrush(const IDOMVisualBrush& brush, CState state, const CEDLString& key) {
     if (brush.getViewbox().isEmpty() || brush.getViewport().isEmpty())
         return writePlainBrush("#00000000");
     if (++m_visualDepth > CTransformState::deepestNesting)
         throwError(errNode, "The content is nested too deeply");
     startBrush("VisualBrush", brush);
+    if (!key.empty())
+        m_xml.attribute("x:Key", key);
     writeTile(m_xml, brush, brush.getViewbox());
     state.matrix = concat(concat(mapViewboxToViewport(brush.getViewbox(), brush.getViewport()), brush.getTransform()),
                           state.matrix);
@@ -230,7 +289,7 @@ void CXPSDOMNodeSerializer::serializeBrush(const shared_ptr<IDOMBrush>& brush, c
     case eImageBrush:
         return serializeImageBrush(static_cast<IDOMImageBrush&>(*brush));
     case eVisualBrush:
-        return serializeVisualBrush(static_cast<IDOMVisualBrush&>(*brush), state);
+        return serializeVisualBrush(static_cast<IDOMVisualBrush&>(*brush), state, {});
     case eMaskedBrush:
         equivalent = attempt([&] {
             return static_cast<IDOMMaskedBrush&>(*brush).getVisualBrushForArea(factory, node.getBounds(false, false));

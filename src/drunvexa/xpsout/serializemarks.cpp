@@ -54,6 +54,7 @@ CEDLString getUnicodeStringText(const CEDLWString& text) {
 
 void CXPSDOMNodeSerializer::writePen(const IDOMPathNode& path, const CState& state) {
     const bool isHairline = path.getStrokeThickness() == 0 && path.getThinStroke();
+    m_hasHairlines |= isHairline;
     const double thickness =
         isHairline ? getSolidHairlineThickness(state.matrix) * state.hairline : path.getStrokeThickness();
     if (path.isDashed()) {
@@ -93,8 +94,10 @@ void CXPSDOMNodeSerializer::serializePath(const IDOMPathNode& path, CState state
     const shared_ptr<IDOMPathGeometry> geometry = path.getGeometry(), clip = path.getClip();
     if (const shared_ptr<IDOMNode> even =
             evenOutHairline(m_context.factory, const_cast<IDOMPathNode&>(path), state.matrix,
-                            m_visualDepth == 0 && !m_pageArea.isEmpty() ? &m_pageArea : nullptr))
+                            m_visualDepth == 0 && !m_pageArea.isEmpty() ? &m_pageArea : nullptr)) {
+        m_hasHairlines = true;
         return serializeNodes({even.get(), state});
+    }
 
     const Matrix transform = path.getRenderTransform();
     state.matrix = concat(transform, state.matrix);
@@ -107,7 +110,7 @@ void CXPSDOMNodeSerializer::serializePath(const IDOMPathNode& path, CState state
     writeAlternativeText(path.getAutomationName(), path.getAutomationHelpText());
     writeMatrixAttribute(m_xml, "RenderTransform", transform);
     writeOpacity(path.getOpacity());
-    const bool needsFill = fill && !writeBrushAttribute("Fill", *fill);
+    const bool needsFill = fill && !writeSharedFill(*fill, state) && !writeBrushAttribute("Fill", *fill);
     const bool needsStroke = stroke && !writeBrushAttribute("Stroke", *stroke);
     const bool needsClip = clip && !canAbbreviateGeometry(*clip), needsData = !canAbbreviateGeometry(*geometry);
     if (clip && !needsClip)

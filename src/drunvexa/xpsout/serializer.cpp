@@ -9,6 +9,7 @@
 #include "common/xpspackage/pageboxes.h"
 #include "common/xpspackage/xpsnames.h"
 #include "controller/edlerror.h"
+#include "controller/streams/tempstore.h"
 #include "controller/text/textencoding.h"
 #include "dom/paint/dombrush.h"
 #include "dom/nodes/domcanvas.h"
@@ -289,7 +290,7 @@ void CXPSDOMNodeSerializer::declareExtensions(IDOMFixedPage& page) {
 }
 
 void CXPSDOMNodeSerializer::serializeFixedPage(IDOMFixedPage& page, const CPagePlacement& placement,
-                                               std::string_view namespaceUri) {
+                                               const XPSFlavour& flavour, IEDLTempStore& store) {
     const Matrix matrix = placement.getMatrix();
     const auto placed = [&](Rect box) {
         transformRectBounds(matrix, box);
@@ -300,7 +301,7 @@ void CXPSDOMNodeSerializer::serializeFixedPage(IDOMFixedPage& page, const CPageP
     m_xml.attribute("Width", placement.width);
     m_xml.attribute("Height", placement.height);
     m_xml.attribute("xml:lang", language.empty() ? "und" : language);
-    m_xml.attribute("xmlns", namespaceUri);
+    m_xml.attribute("xmlns", flavour.documentNamespace->text);
     declareExtensions(page);
     if (const Rect box = placed(page.getContentBox());
         !box.isEmpty() && isValidContentBox(box, placement.width, placement.height))
@@ -310,6 +311,14 @@ void CXPSDOMNodeSerializer::serializeFixedPage(IDOMFixedPage& page, const CPageP
         writeRectAttribute(m_xml, "BleedBox", box);
     writeIdentity(page);
 
+    shared_ptr<IRAInputStream> marks, patterns;
+    shared_ptr<IRAOutputStream> marksWriter, patternsWriter;
+    store.createReaderAndWriter(marks, marksWriter);
+    store.createReaderAndWriter(patterns, patternsWriter);
+    m_store = &store;
+    m_patternElements = patternsWriter;
+    CXMLWriter inner(marksWriter, 1);
+    std::swap(m_xml, inner);
     m_pageArea = {0, 0, placement.width, placement.height};
     CLevel content{page.firstChild(), {}};
     if (const Rect crop = placed(page.getCropBox()); !crop.isEmpty()) {
@@ -326,6 +335,17 @@ void CXPSDOMNodeSerializer::serializeFixedPage(IDOMFixedPage& page, const CPageP
         m_xml.attribute("Name", name);
         m_xml.endElement();
     }
+    m_xml.finish();
+    std::swap(m_xml, inner);
+    if (!m_patterns.empty()) {
+        m_xml.startElement("FixedPage.Resources");
+        m_xml.startElement("ResourceDictionary");
+        m_xml.attribute("xmlns:x", flavour.resourceKeyNamespace->text);
+        m_xml.insertElements(patterns);
+        m_xml.endElement();
+        m_xml.endElement();
+    }
+    m_xml.insertElements(marks);
     m_xml.endElement();
 }
 

@@ -17,6 +17,7 @@ class IColorManager;
 class IDOMGradientBrush;
 class IDOMLinearGradientBrush;
 class IDOMRadialGradientBrush;
+struct XPSFlavour;
 } // namespace DIZ
 
 namespace DrunVexa {
@@ -35,6 +36,8 @@ struct CPagePlacement;
 //
 // Containers are walked with a stack of CLevel records instead of by recursion, because a source may nest them very
 // deeply.
+//
+// A pattern that fills paths stands once in the page's resources: a map may have thousands in one hatch.
 class CXPSDOMNodeSerializer {
 public:
     struct CContext {
@@ -47,7 +50,9 @@ public:
     CXPSDOMNodeSerializer(DIZ::CXMLWriter& xml, const CContext& context);
     ~CXPSDOMNodeSerializer();
 
-    void serializeFixedPage(DIZ::IDOMFixedPage& page, const CPagePlacement& placement, std::string_view namespaceUri);
+    // What the page shows waits in the store until its resources are known.
+    void serializeFixedPage(DIZ::IDOMFixedPage& page, const CPagePlacement& placement, const DIZ::XPSFlavour& flavour,
+                            DIZ::IEDLTempStore& store);
     // Writes an annotation's appearance as a canvas with that transform.
     void serializeAppearance(const DIZ::IDOMNode& content, const DIZ::Matrix& matrix);
 
@@ -101,6 +106,12 @@ private:
     // serializebrushes.cpp writes brushes; `state` is the one inside the node that is painted. writeBrushAttribute
     // returns false if the brush is more than a colour, and so needs a property element.
     bool writeBrushAttribute(std::string_view name, const DIZ::IDOMBrush& brush);
+    // Returns false if the brush doesn't belong among the page's resources. libgxps 0.3 finds those only for the fills
+    // of paths, not for strokes and text.
+    bool writeSharedFill(const DIZ::IDOMBrush& brush, const CState& state);
+    uint64_t hashVisual(const shared_ptr<DIZ::IDOMNode>& visual);
+    // Returns the pattern's key in the page's resources.
+    CEDLString definePattern(const DIZ::IDOMVisualBrush& brush, const CState& state);
     void writeBrushProperty(std::string_view name, const shared_ptr<DIZ::IDOMBrush>& brush, const DIZ::IDOMNode& node,
                             const CState& state);
     void serializeBrush(const shared_ptr<DIZ::IDOMBrush>& brush, const DIZ::IDOMNode& node, const CState& state);
@@ -111,7 +122,8 @@ private:
     void serializeLinearGradient(const DIZ::IDOMLinearGradientBrush& brush);
     void serializeRadialGradient(const DIZ::IDOMRadialGradientBrush& brush);
     void serializeImageBrush(const DIZ::IDOMImageBrush& brush);
-    void serializeVisualBrush(const DIZ::IDOMVisualBrush& brush, CState state);
+    // The key is empty for a brush that isn't among the resources.
+    void serializeVisualBrush(const DIZ::IDOMVisualBrush& brush, CState state, const CEDLString& key);
 
     DIZ::CXMLWriter& m_xml;
     const CContext m_context;
@@ -121,6 +133,13 @@ private:
     std::map<CEDLString, CEDLString> m_extensionPrefixes; // The key is the namespace.
     std::set<const DIZ::IDOMForm*> m_openForms;
     std::set<const DIZ::IDOMNode*> m_writtenContents; // These are the page's forms and the visuals of its brushes.
+    // The hashes of what brushes show. The node stays, so that no other gets its address.
+    std::map<const DIZ::IDOMNode*, std::pair<shared_ptr<DIZ::IDOMNode>, uint64_t>> m_visuals;
+    std::map<uint64_t, CEDLString> m_patterns; // The keys of the page's resources.
+    uint32_t m_lastPattern = 0;
+    DIZ::IEDLTempStore* m_store = nullptr; // It is null where there are no resources.
+    shared_ptr<DIZ::IOutputStream> m_patternElements;
+    bool m_hasHairlines = false; // The pattern that is being written has some.
     platform::work_budget m_budget;
     uint32_t m_visualDepth = 0;
     DIZ::Rect m_pageArea; // It is empty for the appearances of annotations.

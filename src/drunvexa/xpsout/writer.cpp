@@ -291,8 +291,8 @@ void CXPSOutputWriter::writeFixedPage(CPage& page, const CXPSOutputLinks::CPlace
     const shared_ptr<IDOMFixedPage> content = page.getContent();
     writeXMLPart(part, [&](CXMLWriter& xml) {
         CXPSDOMNodeSerializer(xml, {m_root.get(), m_monitor, m_pageResources, &m_links})
-            .serializeFixedPage(*content, CPagePlacement(*content, page.getRotate()),
-                                m_package->getFlavour().documentNamespace->text);
+            .serializeFixedPage(*content, CPagePlacement(*content, page.getRotate()), m_package->getFlavour(),
+                                *m_root->getTempStore());
     });
 }
 

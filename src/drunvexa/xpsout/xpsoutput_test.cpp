@@ -258,6 +258,37 @@ TEST_F(XPSOutput, visualBrushesStayAsLargeAsTheyAreUnlessTheyTile) {
     }
 }
 
+// A map has thousands of marks in a few patterns.
+TEST_F(XPSOutput, marksSharePatterns) {
+    struct {
+        const char *drawing, *cell;
+        int patterns;
+        uint32_t differences = 100; // samples of the picture
+    } cases[] = {
+        {"/Pattern cs /P scn 0 0 m 72 0 l 36 72 l f /P scn 0 90 m 72 90 l 36 144 l f", "0 0 m 6 6 l S", 1},
+        {"/X Do 2 0 0 2 0 72 cm /X Do", "0 0 m 6 6 l S", 1},
+        {"/X Do 2 0 0 2 0 72 cm /X Do", "0 w 0 0 m 6 6 l S", 2, 2000}, // XPS has no hairlines.
+        {"/Pattern cs /Q scn 0 0 m 72 0 l 36 72 l f 0 90 m 72 90 l 36 144 l f", "0 0 m 6 6 l S", 2},
+    };
+    const CEDLString pattern = "/PatternType 1/PaintType 1/TilingType 2/BBox[0 0 9 9]/XStep 9/YStep 9/Resources<<",
+                     resources = "/Pattern<</P 10 0 R/Q 12 0 R>>";
+    for (const auto& c : cases) {
+        const Assembly source = openPDF(
+            {{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + resources + "/XObject<</X 11 0 R>>>>>>"},
+             {4, stream(c.drawing)},
+             {10, stream(c.cell, pattern + ">>")},
+             {11, stream("/Pattern cs /P scn 0 0 m 36 0 l 18 36 l f",
+                         "/Subtype/Form/BBox[0 0 36 36]/Resources<<" + resources + ">>")},
+             {12, stream("/Pattern cs /P scn 0 0 m 7 0 l 7 7 l f", pattern + "/Pattern<</P 10 0 R>>>>")}});
+        const CEDLString package = write(source), page = getPart(package, "/Documents/1/Pages/1.fpage");
+        int patterns = 0;
+        for (size_t at = 0; (at = page.find("<VisualBrush ", at)) != page.npos; ++at)
+            ++patterns;
+        EXPECT_EQ(patterns, c.patterns) << c.drawing << c.cell << page;
+        EXPECT_LT(countDifferences(source, read(package), 12), c.differences) << c.drawing << c.cell;
+    }
+}
+
 // libgxps 0.3 strokes nothing where a PathGeometry element has a scaling transform.
 TEST_F(XPSOutput, theCurvesOfAScaledGeometryAreWrittenInPlace) {
     const CEDLString page =

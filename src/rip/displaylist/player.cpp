@@ -673,7 +673,7 @@ rip_status dl_player::play_control(const dl_mark* mark) {
         std::memcpy(scratch.data(), record + 1, size);
         request.data = scratch.data();
     }
-    if (fraction.x != 0 || fraction.y != 0)
+    if (fraction.x != 0 || fraction.y != 0 || list->thins_strokes)
         follow_groups(request.code);
     if (!store.is_page)
         return send_control(ctx, request, node);

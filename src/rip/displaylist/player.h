@@ -112,8 +112,10 @@ private:
     ps_owner<region*> tile_clip; // This is the clip within a cell. Null stands for the whole cell.
     dl_turned_clip turned_clip; // This is the same clip as a path, which it has none of if it was recorded as a region.
 
-    // In a cell that lies between whole pixels, a clip that was recorded as a region doesn't move as exactly as a path.
-    // So the marks of a group are held within the group's own clip, for each open group that the list has begun.
+    // In a cell that lies between whole pixels, a clip that was recorded as a region doesn't move as exactly as a path,
+    // and one that was recorded as a path may get fewer pixels (display_list::thins_strokes). So the marks of a group
+    // are held within the group's own clip, for each open group that the list has begun. Otherwise the group's box,
+    // which ends with the band, would cut them.
     struct group_clip {
         ps_owner<rip_path*> clip;
         fill_rule rule;

@@ -2,6 +2,7 @@
 // need a scan conversion.
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagerecord.h"
+#include "rip/graphics/subpixel.h"
 #include "rip/kernel/memory.h"
 
 #include <algorithm>
@@ -145,6 +146,14 @@ rip_status clip_to_path(rip_context* ctx, rip_path* given, fill_rule rule, regio
     return rip_status::ok;
 }
 
+// True if no shape within the box has pixels outside the rectangle. The pixels of a slanted rectangle are fewer than
+// its box has, and a shape that ends next to the edge of a pixel may paint the one behind it.
+bool holds_pixels_within(const region& rect, const device_box& box) {
+    constexpr float margin = static_cast<float>(settling_distance + 1) / whole_pixel;
+    const device_box outer = box_of(&rect);
+    return inside({box.x0 - margin, box.x1 + margin, box.y0 - margin, box.y1 + margin}, outer);
+}
+
 // Blanks leave no more than their markers in a path.
 bool outlines_blanks(const rip_path& path) {
     const auto is_marker = [](path_op op) { return op == path_op::glyph || op == path_op::move; };
@@ -172,8 +181,8 @@ rip_status gs_clip_with_path(rip_context* ctx, rip_path* path, fill_rule rule) {
         path->box = box_of(shape);
     const device_box &inner = path->box, &outer = clip->box;
     const fill_rule old_rule = gs->clip_rule();
-    if (is_rect(clip, clip->region) && !is_rect(path, shape) && inner.x0 >= outer.x0 && inner.x1 <= outer.x1 &&
-        inner.y0 >= outer.y0 && inner.y1 <= outer.y1)
+    if (is_rect(clip, clip->region) && !is_rect(path, shape) && inside(inner, outer) &&
+        (!clip->region || holds_pixels_within(*clip->region, inner)))
         return gs_clip_set_path(ctx, path, rule);
 
     // A cell, a form or an image is often clipped to its own box once more. As pixels, such a clip would no longer move

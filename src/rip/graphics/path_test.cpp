@@ -74,6 +74,21 @@ TEST_F(Path, aQuadrilateralEnclosesAllSubpathsOrNone) {
     EXPECT_FALSE(quad_encloses(*quad, *ctx->gs->path));
 }
 
+// The upper corner of this shape reaches a little into a row, next to the edge of the rectangle.
+TEST_F(Path, clipsInClipsAddNoPixels) {
+    const ps_owner outer(ctx, region_new_rect(ctx, 10, 10, 12, 14));
+    outer->rule = fill_rule::any;
+    const ps_owner clip = path_of_region(ctx, region_share(ctx, outer));
+    for (int shift = 0; shift < 20; ++shift) {
+        ASSERT_EQ(gs_clip_set_path(ctx, clip, fill_rule::nonzero), rip_status::ok);
+        const std::string right = std::to_string(11.98 + shift * 0.001);
+        build("m 10.95 11.2 l 11.95 11.4 l " + right + " 13.0126 l 10.98 12.8 h");
+        ASSERT_EQ(gs_clip(ctx, fill_rule::nonzero), rip_status::ok);
+        const ps_owner added(ctx, region_subtract(ctx, ctx->gs->clip->region, outer, region_result::owned));
+        EXPECT_TRUE(added->empty()) << right;
+    }
+}
+
 TEST_F(Path, reversedTwiceIsItself) {
     for (int round = 0; round < 200; ++round) {
         buildRandom();

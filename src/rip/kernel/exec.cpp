@@ -27,9 +27,6 @@ struct exec_segment {
 
 static constexpr size_t segment_size = size_t{64} * 1024;
 static constexpr int steps_per_poll = 64;
-// Once a budget is spent, every poll finds it so. The job server still has to finish the job's output, and may run
-// procedures of the job for that.
-static constexpr int steps_to_finish_job = 1'000'000;
 static constexpr uint32_t elements_per_step = 4; // in a procedure that is longer than one step
 
 static char* frame_end(cont_frame* frame) { return static_cast<char*>(frame->local()) + frame->local_size; }
@@ -461,7 +458,9 @@ static bool error_is_final(const rip_context* ctx, rip_status code) {
         if (status == rip_status::interrupt) // Operators that have looked for it themselves leave it pending.
             ctx->pending_interrupt.store(rip_status::ok, std::memory_order_relaxed);
         if (job_abandon(ctx, status)) {
-            ctx->until_poll = steps_to_finish_job;
+            // The job server still has to finish the job's output, and may run procedures of the job for that.
+            ctx->work.make_room_for_end();
+            mem_make_room_for_end(ctx);
             return true;
         }
     }

@@ -115,6 +115,7 @@ struct mem_state : mem_range {
     uint64_t limit_of_painted_pages; // while the program runs that paints them
     uint64_t kept;
     bool was_short, was_excessive; // see shortage.h
+    bool is_ending;                // since mem_make_room_for_end
     slab no_slab;
 
     uint32_t units, frontier; // the units from `frontier` on were never used
@@ -618,14 +619,14 @@ void mem_end_source(rip_context* ctx) {
 }
 bool mem_may_take(rip_context* ctx, uint64_t bytes) {
     mem_state* m = ctx->mem;
-    if (m->frontier * unit_size + m->kept + bytes > m->limit)
-        m->was_excessive = true;
-    return !m->was_excessive;
+    const bool fits = m->frontier * unit_size + m->kept + bytes <= m->limit;
+    m->was_excessive |= !fits;
+    return fits && (!m->was_excessive || m->is_ending);
 }
 bool mem_painted_page_may_take(rip_context* ctx, uint64_t bytes) {
-    if (ctx->mem->limit != UINT64_MAX && bytes > ctx->mem->limit_of_painted_pages)
-        ctx->mem->was_excessive = true;
-    return !ctx->mem->was_excessive;
+    mem_state* m = ctx->mem;
+    m->was_excessive |= m->limit != UINT64_MAX && bytes > m->limit_of_painted_pages;
+    return !m->was_excessive || m->is_ending;
 }
 bool mem_keep(rip_context* ctx, uint64_t bytes) {
     ctx->mem->kept += bytes;
@@ -635,6 +636,13 @@ void mem_count_work(rip_context* ctx, uint64_t bytes) {
     constexpr uint64_t per_byte = platform::work_budget::per_byte / 2;
     if (ctx->mem->limit != UINT64_MAX)
         static_cast<void>(rip_spend(ctx, bytes * per_byte));
+}
+void mem_make_room_for_end(rip_context* ctx) {
+    constexpr uint64_t room = uint64_t{64} << 20;
+    mem_state* m = ctx->mem;
+    m->is_ending = true;
+    if (m->limit != UINT64_MAX)
+        m->limit = std::max(m->limit, m->frontier * unit_size + m->kept + room);
 }
 void mem_note_excess(rip_context* ctx) { ctx->mem->was_excessive = true; }
 bool mem_was_excessive(const rip_context* ctx) { return ctx->mem && ctx->mem->was_excessive; }

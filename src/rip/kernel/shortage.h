@@ -35,6 +35,9 @@ void mem_end_source(rip_context* ctx);
 void mem_count_work(rip_context* ctx, uint64_t bytes);
 // Whoever finds by other means that data have no end tells it here. The source has failed then.
 void mem_note_excess(rip_context* ctx);
+// Whoever ends a job that has taken too much calls this: its finished pages still have to be put out, and what it has
+// taken is freed only after that.
+void mem_make_room_for_end(rip_context* ctx);
 // Stays true until the instance is started again.
 bool mem_was_excessive(const rip_context* ctx);
 

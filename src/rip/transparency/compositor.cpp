@@ -885,11 +885,11 @@ rip_status compositor::merge(rip_context* ctx, layer& group, bool is_stroke) {
     for (const auto [x, y, count] : group.tiles()) {
         conversion& room = rooms[group.column_at(x)];
         const layer_pixels all = group.find_even(x, y);
-        const bool is_even = all && simply_covers && !group.group_alpha(all) &&
+        const bool is_even = all && simply_covers && !group.group_alpha(all, y) &&
                              may_paint_evenly(into, group.awaited_at(x, y)) && into.make_even(x, y, count, false);
         const int32_t n = is_even ? 1 : count;
         const layer_pixels at = is_even ? all : group.find(x, y);
-        const uint16_t* const alpha = group.group_alpha(at) ? group.group_alpha(at) : at.alpha();
+        const uint16_t* const alpha = group.group_alpha(at, y) ? group.group_alpha(at, y) : at.alpha();
         const uint16_t* const shape = group.shape(at);
         if (all_clear(alpha, n) && (!shape || all_clear(shape, n)))
             continue;
@@ -1273,7 +1273,7 @@ void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const b
         return;
     if (source.mode != blend_mode::normal ||
         std::any_of(source.colour, source.colour + l.space->layout.count, [](auto* c) { return !c; }))
-        l.see_backdrop();
+        l.see_backdrop(y);
     l.note_painted(source.colour);
     layer_pixels at;
     if (is_even && may_paint_evenly(l, awaited))
@@ -1285,7 +1285,7 @@ void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const b
     blend_target target{};
     target.colour = at.colour(0);
     target.alpha = at.alpha();
-    target.group_alpha = l.group_alpha(at);
+    target.group_alpha = l.group_alpha(at, y);
     target.shape = l.shape(at);
     target.knockout = l.knockout;
     l.take_transfers(x, y, n, awaited, transfers, source.alpha, target.group_alpha ? target.group_alpha : target.alpha);
@@ -1305,7 +1305,7 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
         const bool evenly = may_paint_evenly(l, {});
         each_tile_run(x0, x1, [&](int32_t x, int32_t n) {
             if (const layer_pixels all = evenly ? l.make_even(x, y, n, true) : layer_pixels{}) {
-                l.set_opaque(all, 1);
+                l.set_opaque(all, y, 1);
                 for (size_t c = 0; c < count; ++c)
                     *all.colour(static_cast<int>(c)) = *colour[c];
                 return;

@@ -31,6 +31,7 @@ tiled_layer::tiled_layer(const pixel_box& area, int colour_count, tiled_layer* b
     : box(area), start(beneath), has_shape(with_shape), colours(colour_count),
       column_count(box.x0 < box.x1 ? static_cast<size_t>(column_of(box.x1 - 1) - column_of(box.x0) + 1) : 0),
       tile_size(static_cast<size_t>(colours + 1 + has_shape + (start != nullptr)) * blend_run),
+      seeing_rows(start ? static_cast<size_t>(box.y1 - box.y0) : 0),
       numbers(column_count * static_cast<size_t>(box.y1 - box.y0)) {
     memory = take_best_buffer(spare, numbers.size() * tile_size);
 }
@@ -69,7 +70,7 @@ layer_pixels tiled_layer::make_even(int32_t x, int32_t y, int32_t count, bool hi
         return {};
     uint32_t& number = numbers[place_of(x, y)];
     if (!number) {
-        if (!hides && sees_backdrop)
+        if (!hides && sees_backdrop(y))
             return {};
         made.push_back({x, y, count});
         number = static_cast<uint32_t>(made.size()) | is_even;
@@ -86,30 +87,35 @@ layer_pixels tiled_layer::make_opaque(int32_t x, int32_t y, int32_t count) {
     layer_pixels at = find(x, y);
     if (!at)
         at = add_tile(x, y, count < blend_run);
-    set_opaque(at, count);
+    set_opaque(at, y, count);
     return at;
 }
 
-void tiled_layer::set_opaque(layer_pixels at, int32_t count) const {
-    for (uint16_t* plane : {at.alpha(), group_alpha(at), shape(at)})
+void tiled_layer::set_opaque(layer_pixels at, int32_t y, int32_t count) const {
+    for (uint16_t* plane : {at.alpha(), group_alpha(at, y), shape(at)})
         if (plane)
             std::fill_n(plane, count, blend_one);
 }
 
 layer_pixels tiled_layer::backdrop(int32_t x, int32_t y) {
-    if (!sees_backdrop)
+    if (!sees_backdrop(y))
         return {};
     // The group around it may show its own backdrop where it has no marks.
     return start->backdrop(x, y) ? start->make(x, y) : start->find(x, y);
 }
 
-void tiled_layer::see_backdrop() {
-    if (!start || std::exchange(sees_backdrop, true))
+void tiled_layer::see_backdrop(int32_t y) {
+    if (!start || sees_backdrop(y))
         return;
-    start->see_backdrop();
-    for (const auto [x, y, count] : made) {
+    seeing_rows[static_cast<size_t>(y - box.y0)] = 1;
+    start->see_backdrop(y);
+    for (size_t column = 0; column < column_count; ++column) {
+        const uint32_t number = numbers[static_cast<size_t>(y - box.y0) * column_count + column];
+        if (!number)
+            continue;
+        const auto [x, row, count] = made[(number & ~is_even) - 1];
         const layer_pixels at = find(x, y), beneath = backdrop(x, y);
-        uint16_t *const alpha = at.alpha(), *const own = group_alpha(at);
+        uint16_t *const alpha = at.alpha(), *const own = group_alpha(at, y);
         std::copy_n(alpha, count, own);
         if (!beneath)
             continue;

@@ -93,7 +93,7 @@ public:
     }
     // Makes a run opaque, for a caller who then sets all its colours.
     layer_pixels make_opaque(int32_t x, int32_t y, int32_t count);
-    void set_opaque(layer_pixels at, int32_t count) const;
+    void set_opaque(layer_pixels at, int32_t y, int32_t count) const;
 
     // Returns the pixel that stands for all of an even tile, or none if the tile isn't even.
     layer_pixels find_even(int32_t x, int32_t y) const {
@@ -106,11 +106,12 @@ public:
 
     // These return null when the layer has no such plane.
     uint16_t* shape(layer_pixels at) const { return has_shape ? at.extra(0) : nullptr; }
-    uint16_t* group_alpha(layer_pixels at) const { return sees_backdrop ? at.extra(has_shape) : nullptr; }
+    uint16_t* group_alpha(layer_pixels at, int32_t y) const { return sees_backdrop(y) ? at.extra(has_shape) : nullptr; }
 
-    // Marks that just cover each other need not know the group's backdrop, so its planes are like those of an isolated
-    // group until this is called. From then on the backdrop is part of its colours and alpha.
-    void see_backdrop();
+    // Marks that just cover each other need not know the group's backdrop, so a row's planes are like those of an
+    // isolated group until this is called. From then on the backdrop is part of its colours and alpha. This rounds them
+    // once more, and so each row has to decide for itself: others may lie in another band.
+    void see_backdrop(int32_t y);
     // Returns the group's backdrop at a pixel, if there is any.
     layer_pixels backdrop(int32_t x, int32_t y);
 
@@ -123,12 +124,13 @@ private:
             return {};
         return {memory.values.get() + (number - 1) * tile_size + (x & (blend_run - 1)), colours};
     }
+    bool sees_backdrop(int32_t y) const { return start && seeing_rows[static_cast<size_t>(y - box.y0)]; }
     layer_pixels add_tile(int32_t x, int32_t y, bool initialise);
     void spread(uint32_t& number); // Gives each pixel of an even tile its own values.
 
     const int colours;
     const size_t column_count, tile_size;
-    bool sees_backdrop = false;
+    std::vector<uint8_t> seeing_rows; // Each is 1 for a row that sees the backdrop. It is empty for an isolated group.
     static constexpr uint32_t is_even = uint32_t{1} << 31;
     // Each place has the number of its tile in `made`, counted from 1, or 0 for none. Even tiles have that bit, too.
     std::vector<uint32_t> numbers;

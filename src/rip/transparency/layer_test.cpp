@@ -56,16 +56,18 @@ TEST(TiledLayer, seesItsBackdropThroughAGroupWithoutMarks) {
     for (const int32_t y : {6, 7})
         *page.make_opaque(300, y, 1).colour(0) = 1234;
     group.make(310, 6); // One tile is made before the group sees the backdrop, and one after.
-    group.see_backdrop();
+    group.see_backdrop(6);
+    group.see_backdrop(7);
     group.make(310, 7);
     for (const int32_t y : {6, 7}) {
         const layer_pixels at = group.find(300, y);
         EXPECT_EQ(*at.colour(0), 1234) << y;
         EXPECT_EQ(*at.alpha(), blend_one) << y;
         EXPECT_EQ(at.alpha()[1], 0) << y;
-        EXPECT_EQ(*group.group_alpha(at), 0) << y;
+        EXPECT_EQ(*group.group_alpha(at, y), 0) << y;
     }
     EXPECT_FALSE(group.backdrop(300, 8));
+    EXPECT_FALSE(group.group_alpha(group.make(300, 8), 8)); // Another mark may decide that for this row.
 }
 
 } // namespace
