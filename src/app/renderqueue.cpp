@@ -26,11 +26,11 @@ void CRenderedBuffer::resize(uint32_t width, uint32_t rows, uint32_t planes, uin
 }
 
 uint32_t limitBandHeight(uint32_t rows, uint32_t width) {
-    // Each thread holds a band, and drawing and packing it take as much again as some more rows. Low bands cost time,
-    // so plots keep theirs.
-    constexpr uint32_t widestPlot = 1 << 15, otherRows = 32;
+    // Each thread holds a band, and drawing and packing it take as much again, or as some rows. Low bands cost time, so
+    // plots keep theirs.
+    constexpr uint32_t widestPlot = 1 << 15, fewestOtherRows = 32;
     constexpr uint64_t mostPixels = 1 << 25;
-    while (width > widestPlot && (uint64_t{rows} + otherRows) * width > mostPixels && rows > 1)
+    while (width > widestPlot && (uint64_t{rows} + std::max(rows, fewestOtherRows)) * width > mostPixels && rows > 1)
         rows /= 2;
     return rows;
 }

@@ -17,7 +17,7 @@
 
 TEST(BandHeight, isLoweredOnlyForEnormouslyWidePages) {
     EXPECT_EQ(limitBandHeight(2048, 30'000), 2048u);
-    EXPECT_EQ(limitBandHeight(512, 60'000), 512u);
+    EXPECT_EQ(limitBandHeight(512, 60'000), 256u);
     EXPECT_EQ(limitBandHeight(512, 750'000), 8u);
 }
 

@@ -6,6 +6,7 @@
 #include "dom/domtypes.h"
 #include "dom/nodes/contentdetails.h"
 
+#include <atomic>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -30,6 +31,8 @@ public:
     std::once_flag found;
     bool hasTransparency = false;
     bool keepsInks = false; // See CPageContext.
+    // The bands tell each other how much they have done, see platform::work_budget.
+    const std::shared_ptr<std::atomic<uint64_t>> work = std::make_shared<std::atomic<uint64_t>>();
 
     // Images and masks that don't suit the page in their own size are brought to another. The keys tell which and to
     // what size.

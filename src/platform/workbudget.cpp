@@ -27,6 +27,28 @@ work_budget::work_budget(uint64_t input_bytes, uint64_t pixels)
     : m_left(room_at_first() + room_for(input_bytes, room_per_byte) + room_for(pixels, room_per_pixel)),
       m_left_to_keep(m_left - room_for(pixels, room_per_pixel)) {}
 
+void work_budget::share(std::shared_ptr<std::atomic<uint64_t>> work_of_page) {
+    m_of_page = std::move(work_of_page);
+    m_most = m_told = m_left;
+    static_cast<void>(settle());
+}
+
+bool work_budget::spend_and_tell(uint64_t units) {
+    m_left -= std::min(units, m_left);
+    if (m_of_page) {
+        constexpr uint64_t portion = 100'000'000;
+        const uint64_t done = m_told - m_left, all = m_of_page->fetch_add(done) + done;
+        if (all >= m_most)
+            m_left = 0;
+        if (m_left == 0) // The page has failed, and the other bands needn't go on.
+            m_of_page->store(m_most);
+        m_told = m_left;
+        m_tell_at = m_left - std::min(m_left, portion);
+    }
+    m_is_spent |= m_left == 0;
+    return m_left > 0;
+}
+
 uint64_t most_memory_for(uint64_t source_bytes) {
     // Hatches and grids of three million equal strokes are files of some hundred kilobytes.
     constexpr uint64_t least = uint64_t{768} << 20, for_each_byte = 300;

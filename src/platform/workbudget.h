@@ -10,8 +10,11 @@
 //         ... // The page has failed.
 //
 // Whoever draws hands the budget on in the context. Some rules keep the result whole and the same everywhere:
-// - Each band has a budget of its own, made of the bytes and pixels of the whole page. Threads take bands in any order,
-//   and a sum over them would depend on their number. The first band that spends its budget ends the page.
+// - Each band has a budget made of the bytes and pixels of the whole page, and all bands together may spend no more
+// than
+//   one such budget. Each tells the others now and then, and at its end, what it has done. So the page fails if the sum
+//   is too much, in whatever order threads take the bands.
+// - The sum leaves out what one band does for all, and what is kept only while a band is drawn.
 // - A spent budget is an error of the page, not of a mark: nobody leaves out one mark for it and goes on. An engine
 //   returns what stops the page, and its host asks `is_spent` to tell this error from others. The SDK's is
 //   errTooMuchWork.
@@ -20,7 +23,9 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <cstdint>
+#include <memory>
 
 namespace platform {
 
@@ -39,41 +44,63 @@ public:
 
     // Returns false when the budget doesn't suffice. From then on it is spent.
     [[nodiscard]] bool spend(uint64_t units) {
-        if (units < m_left) {
+        if (units < m_left - m_tell_at) {
             m_left -= units;
             return true;
         }
-        m_left = 0;
-        m_is_spent = true;
-        return false;
+        return spend_and_tell(units);
+    }
+    // Spends units for what one band does for all, such as decoding a picture. Each counts it as if it were alone, or
+    // the price would depend on the number of threads. So it isn't part of the page's sum.
+    [[nodiscard]] bool spend_on_shared(uint64_t units) {
+        if (units >= m_left)
+            return spend_and_tell(units);
+        m_left -= units;
+        m_told -= units;
+        m_tell_at -= std::min(units, m_tell_at);
+        return true;
     }
     // Spends units for what is kept while the page is drawn. That is about as much at any resolution, so the room that
     // pixels make doesn't pay for it.
     [[nodiscard]] bool spend_on_kept(uint64_t units) {
         if (units >= m_left_to_keep)
-            m_left = 0;
-        else
-            m_left_to_keep -= units;
-        return spend(units);
+            return spend_and_tell(m_left);
+        m_left_to_keep -= units;
+        return spend_on_shared(units);
     }
     bool is_spent() const { return m_is_spent; }
-    // Lets a job that has spent its budget put out what it had finished before. The budget counts as spent all the same.
+    // From now on, counts this band's work together with that of the page's others. It gets no further input.
+    void share(std::shared_ptr<std::atomic<uint64_t>> work_of_page);
+    // Tells the other bands what this one has done. Returns false if the budget is spent.
+    [[nodiscard]] bool settle() { return !is_spent() && spend_and_tell(0); }
+    // Lets a job that has spent its budget put out what it had finished before. The budget counts as spent all the
+    // same.
     void make_room_for_end() {
         constexpr uint64_t ten_seconds = 10'000'000'000;
-        if (m_is_spent)
-            m_left = m_left_to_keep = ten_seconds;
+        if (!m_is_spent)
+            return;
+        m_left = m_left_to_keep = ten_seconds;
+        m_of_page = nullptr;
     }
     // Leaves no more than these units.
     void cut_to(uint64_t units) {
-        m_left = std::min(m_left, units);
+        if (units < m_left)
+            static_cast<void>(spend_on_shared(m_left - units));
         m_left_to_keep = std::min(m_left_to_keep, units);
     }
     // Makes room for input that wasn't known at the beginning.
     void add_input(uint64_t bytes);
 
 private:
+    bool spend_and_tell(uint64_t units);
+
     uint64_t m_left, m_left_to_keep;
     bool m_is_spent = false;
+    // These serve a band. It adds its work to the page's sum whenever no more than m_tell_at units are left.
+    std::shared_ptr<std::atomic<uint64_t>> m_of_page;
+    uint64_t m_most = 0; // The sum stays below this.
+    uint64_t m_told = 0; // This was left when the band last told of its work.
+    uint64_t m_tell_at = 0;
 };
 
 // Returns how many bytes of memory may be taken for what a document's reader makes of a source of this size. A sound

@@ -25,3 +25,19 @@ TEST(WorkBudget, growsWithTheInputAndThePageAndStaysSpent) {
     EXPECT_TRUE(budget.is_spent());
     EXPECT_FALSE(budget.spend(1));
 }
+
+TEST(WorkBudget, bandsOfAPageSpendOneInAnyOrder) {
+    const platform::scoped_environment small("VEXA_WORK_BUDGET", "1000000000");
+    for (const bool suffices : {true, false}) {
+        const auto sum = std::make_shared<std::atomic<uint64_t>>();
+        work_budget first, second;
+        for (work_budget* band : {&first, &second})
+            band->share(sum);
+        EXPECT_TRUE(first.spend(99'000'000)); // The second isn't told of it before the end.
+        EXPECT_TRUE(second.spend(suffices ? 900'000'000 : 902'000'000));
+        EXPECT_TRUE(second.spend_on_shared(50'000'000));
+        EXPECT_TRUE(second.settle());
+        EXPECT_EQ(first.settle(), suffices);
+        EXPECT_EQ(second.settle(), suffices);
+    }
+}

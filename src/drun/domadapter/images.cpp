@@ -561,9 +561,9 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
             if (image.has_row)
                 writer->writeBlank(width, page.around.softMaskDepth > 0, samples);
         }
-        const uint64_t converting = image.has_row && writer->converts() ? samples.size() * perConvertedByte : 0;
-        co_await engine(
-            rip_spend(ctx, converting + (image.has_row ? work.shown : 0) + (ownMaskRow ? maskWork.shown : 0)));
+        if (image.has_row && writer->converts())
+            co_await engine(rip_spend(ctx, samples.size() * perConvertedByte));
+        co_await engine(rip_spend_on_shared(ctx, (image.has_row ? work.shown : 0) + (ownMaskRow ? maskWork.shown : 0)));
         co_await engine(send_image_data(ctx, &image));
     }
     if (source.areDamaged())
@@ -571,8 +571,8 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
     const auto hidden = [](IImageFrame& frame, int32_t shown) {
         return frame.getHeight() - static_cast<uint64_t>(shown);
     };
-    co_await engine(rip_spend(ctx, (picture ? work.hidden * hidden(*parts.picture, rows) : 0) +
-                                       (mask ? maskWork.hidden * hidden(*parts.mask, maskRows) : 0)));
+    co_await engine(rip_spend_on_shared(ctx, (picture ? work.hidden * hidden(*parts.picture, rows) : 0) +
+                                                 (mask ? maskWork.hidden * hidden(*parts.mask, maskRows) : 0)));
 }
 
 // Tells the engine which rows it will get.
@@ -624,7 +624,7 @@ bool isWhollyOpaque(rip_context* ctx, CPageContext& page, IDOMBrush& brush) {
         const CSampleGrid grid = CSampleGrid::of(page.factory, *mask);
         const uint64_t samples = uint64_t{grid.width} * grid.height;
         if (!wasUsed(page, mask, samples))
-            check(rip_spend(ctx, samples * workPerDecodedByte(mask)));
+            check(rip_spend_on_shared(ctx, samples * workPerDecodedByte(mask)));
         return keptImage(page, *mask, judge, asSoftMask) != nullptr;
     });
 }

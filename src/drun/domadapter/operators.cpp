@@ -11,6 +11,7 @@
 #include "drun/domadapter/outputpainter.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/sdkobject.h"
+#include "drunvexa/renderparameters.h"
 #include "rip/page/page.h"
 
 #include <memory>
@@ -100,9 +101,11 @@ template<class T, class F> rip_status paint(rip_context* ctx, bool isPage, F&& s
 
 rip_status op_page(rip_context* ctx, ps_object*) {
     const CPageContext* context = getPageContext(ctx);
-    if (!context || !context->output)
+    if (!context || !context->output) {
         pd_begin_work(ctx);
-    else if (!ctx->work.is_spent()) // A written page has no pixels.
+        if (context && context->facts)
+            ctx->work.share(context->facts->work);
+    } else if (!ctx->work.is_spent()) // A written page has no pixels.
         ctx->work = platform::work_budget();
     return paint<IDOMFixedPage>(ctx, true,
                                 [](CPainter& painter, IDOMFixedPage& page) { return painter.paintPage(page); });

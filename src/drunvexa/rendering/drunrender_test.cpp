@@ -26,6 +26,7 @@
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
 #include "drunvexa/documentobjects.h"
+#include "platform/testhost.h"
 
 #include <array>
 #include <gtest/gtest.h>
@@ -574,6 +575,31 @@ TEST_F(Renderer, tilesHaveThePixelsOfTheWholePicture) {
 }
 
 // A server renders for weeks.
+// A page that repeats its content must not take the time of its budget in each band.
+TEST_F(Renderer, bandsSpendOneBudget) {
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
+    for (int i = 0; i < 2'000; ++i)
+        fill({0, 0, 12, 6}, gray, {0.2f}, 0.5f);
+    renderer = IDrunRenderer::create(root);
+    renderer->prepare();
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "25000000");
+    const auto drawBands = [&](bool together) {
+        CRenderParameters parameters;
+        parameters.colorSpace = gray;
+        parameters.width = 12;
+        parameters.height = 6;
+        parameters.bandRows = 1;
+        uint8_t pixels[12];
+        for (; parameters.firstRow < 6; ++parameters.firstRow) {
+            if (!together || !parameters.pageFacts)
+                parameters.pageFacts = std::make_shared<CPageFacts>();
+            renderer->renderToFrameBuffers(page, parameters, {{pixels, 0, 12, 0}});
+        }
+    };
+    EXPECT_EQ(errorOf([&] { drawBands(false); }), 0);
+    EXPECT_EQ(errorOf([&] { drawBands(true); }), errTooMuchWork);
+}
+
 TEST_F(Renderer, transparentPagesLeaveNoMemoryBehind) {
     const shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(root.get());
     fillWithImage({0, 0, 12, 6}, rgb, {255, 128, 0});

@@ -57,12 +57,13 @@ void recorded_groups::need_mask(int32_t id, dl_rows rows, const page_squares& sq
     const auto mask = id ? masks.find(id) : masks.end();
     if (mask == masks.end())
         return;
-    groups[mask->second].seen_through_until = next_number();
+    views.at(mask->second).end = next_number();
     // It may have been made in a group that has ended, and that a strip would skip together with it.
     for (uint32_t i = mask->second; i != no_group && !groups[i].is_open; i = groups[i].outer) {
         groups[i].needed.join(rows);
-        if (groups[i].seen_through)
-            groups[i].seen_through->join(squares);
+        if (groups[i].is_mask)
+            if (const auto& seen = views.at(i).squares)
+                seen->join(squares);
     }
 }
 
@@ -86,7 +87,7 @@ void recorded_groups::follow(const control_request& request) {
         // The first one may be the page's own, by which the devices know the others.
         const bool is_first = open.empty();
         const uint32_t number = next_number();
-        groups.push_back({is_first ? dl_all_rows : dl_no_rows, is_first ? no_group : open.back().number, true});
+        groups.push_back({is_first ? dl_all_rows : dl_no_rows, is_first ? no_group : open.back().number});
         open.push_back({number, (begun->flags & tr_group_softmask) != 0, params});
         in_force = params = tr_made_plain(params);
     } else if (const auto* mask = request.as<control::group_end>(); mask && !open.empty()) {
@@ -98,9 +99,11 @@ void recorded_groups::follow(const control_request& request) {
         in_force.reset();
         if (ended.is_mask) { // Nothing is seen through it yet.
             masks[*mask] = ended.number;
+            groups[ended.number].is_mask = true;
+            mask_view& view = views[ended.number];
             if (!open.empty()) {
                 needed = dl_no_rows;
-                groups[ended.number].seen_through = std::make_unique<page_squares>();
+                view.squares = std::make_unique<page_squares>();
             }
         } else {
             if (!open.empty()) {

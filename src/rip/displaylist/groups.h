@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <deque>
 #include <limits>
 #include <memory>
 #include <optional>
@@ -68,19 +69,25 @@ public:
     }
     dl_rows rows_that_need(uint32_t number) const { return groups[number].needed; }
     // Returns where marks are seen through a soft mask. It is null for other groups.
-    const page_squares* squares_that_need(uint32_t number) const { return groups[number].seen_through.get(); }
+    const page_squares* squares_that_need(uint32_t number) const {
+        return groups[number].is_mask ? views.at(number).squares.get() : nullptr;
+    }
     // Tells whether no mark is seen through this soft mask once the group `next` begins.
-    bool is_mask_over(uint32_t number, uint32_t next) const { return groups[number].seen_through_until <= next; }
+    bool is_mask_over(uint32_t number, uint32_t next) const {
+        return !groups[number].is_mask || views.at(number).end <= next;
+    }
 
 private:
     static constexpr uint32_t no_group = std::numeric_limits<uint32_t>::max();
-    struct group {
+    struct group { // A page may have millions.
         dl_rows needed;
         uint32_t outer; // the group around it
-        bool is_open;
-        // For a soft mask: the last mark that is seen through it lies before the group of this number.
-        uint32_t seen_through_until = 0;
-        std::unique_ptr<page_squares> seen_through{}; // For a soft mask that has ended: marks behind it lie here.
+        bool is_open = true;
+        bool is_mask = false; // It has become a soft mask.
+    };
+    struct mask_view {
+        uint32_t end = 0;                        // The last mark behind the mask lies before the group of this number.
+        std::unique_ptr<page_squares> squares{}; // These have such marks. It is null for a mask outside all groups.
     };
     struct open_group {
         uint32_t number;
@@ -90,7 +97,8 @@ private:
     };
     void need_mask(int32_t id, dl_rows rows, const page_squares& squares);
 
-    std::vector<group> groups;
+    std::deque<group> groups;
+    std::unordered_map<uint32_t, mask_view> views; // of the soft masks, by the numbers of their groups
     std::vector<open_group> open;
     std::unordered_map<int32_t, uint32_t> masks;     // These groups have become soft masks.
     tr_params params;                                // of the next mark

@@ -170,6 +170,9 @@ inline void ps_pop(rip_context* ctx, int n = 1) {
 inline rip_status rip_spend(rip_context* ctx, uint64_t units) {
     return ctx->work.spend(units) ? rip_status::ok : rip_status::timeout;
 }
+inline rip_status rip_spend_on_shared(rip_context* ctx, uint64_t units) {
+    return ctx->work.spend_on_shared(units) ? rip_status::ok : rip_status::timeout;
+}
 inline rip_status rip_spend_on_kept(rip_context* ctx, uint64_t units) {
     return ctx->work.spend_on_kept(units) ? rip_status::ok : rip_status::timeout;
 }

@@ -640,7 +640,7 @@ rip_status op_nulldevice(rip_context* ctx, ps_object*) {
 } // namespace
 
 void pd_begin_work(rip_context* ctx, int64_t input_bytes) {
-    if (ctx->work.is_spent()) // The host hasn't seen it yet: a procedure may have caught the error.
+    if (!ctx->work.settle()) // The host hasn't seen it yet: a procedure may have caught the error.
         return;
     // A page that becomes a page model or is distilled has fine coordinates, but nobody writes its pixels.
     const page_params* page = ctx->capture || ctx->distiller ? nullptr : ctx->gs->page_device;

@@ -188,15 +188,18 @@ bool replaces_bytes(const rip_context* ctx, const page_state& page) {
 }
 
 rip_status paint_shape(rip_context* ctx, const page_state& page, region* shape, bool stroke) {
-    RETURN_IF_FAILED(spend_pixels(ctx, page, region_pixel_count(*shape)));
-    if (compositor* to = compositor_of(ctx, page)) {
+    compositor* const to = compositor_of(ctx, page);
+    if (to)
         to->set_colour(ctx, stroke);
+    if (!to || to->paints_planes())
+        RETURN_IF_FAILED(spend_pixels(ctx, page, region_pixel_count(*shape)));
+    if (to) {
         if (to->paints_planes())
             return paint_through(ctx, page, *to, [&](const band_writer& w, const solid_paint& paint) {
                 paint_region(ctx, w, *shape, paint);
                 return rip_status::ok;
             });
-        to->fill(*shape);
+        RETURN_IF_FAILED(spend_pixels(ctx, page, to->fill(*shape)));
         return to->end_mark(ctx);
     }
     if (replaces_bytes(ctx, page))

@@ -99,6 +99,9 @@ uint64_t work_of_pixel(blend_mode mode, bool knocks_out) {
     return blending() + (knocks_out ? 7 : 0);
 }
 
+// Returns in how many pixels' time the compositor paints a run: each needs some by itself.
+constexpr int32_t at_once(int32_t pixels) { return std::max(pixels, 4); }
+
 bool has_opacity_plate(const page_output& page) {
     return std::ranges::any_of(page.writers, [](const band_writer* w) { return w->colorant == alpha_plate; });
 }
@@ -678,16 +681,12 @@ rip_status compositor::end_group(rip_context* ctx, int32_t id) {
     if (!ended.has_layer)
         return rip_status::ok;
     const std::unique_ptr<layer> group = pop_layer();
-    // Each place for a tile was made ready, and each pixel of a tile that has marks is composited once more.
+    // Each place for a tile was made ready.
     constexpr uint64_t per_place = 4, per_tile = 100;
     const pixel_box& box = group->box;
     const auto places = static_cast<uint64_t>((int64_t{box.x1} - box.x0) / blend_run + 1) *
                         static_cast<uint64_t>(std::max(box.y1 - box.y0, 0));
-    uint64_t pixels = 0;
-    for (const tiled_layer::tile& tile : group->tiles())
-        pixels += static_cast<uint64_t>(tile.count);
-    RETURN_IF_FAILED(rip_spend(ctx, per_place * places + per_tile * group->tiles().size() +
-                                        pixels * work_of_pixel(params.mode, top()->knockout)));
+    RETURN_IF_FAILED(rip_spend(ctx, per_place * places + per_tile * group->tiles().size()));
     rip_status status = use_space(ctx);
     if (failed(status))
         return status;
@@ -695,6 +694,8 @@ rip_status compositor::end_group(rip_context* ctx, int32_t id) {
         keep_mask(*group, id);
     else
         status = merge(ctx, *group, ended.is_stroke);
+    if (!failed(status))
+        status = rip_spend(ctx, static_cast<uint64_t>(pixels_painted) * work_of_pixel(params.mode, top()->knockout));
     spare.push_back(std::move(group->memory));
     return status;
 }
@@ -882,11 +883,12 @@ rip_status compositor::merge(rip_context* ctx, layer& group, bool is_stroke) {
     transfers = 0; // those of its marks count
     uint16_t own[blend_run], shapes[blend_run];
     const bool simply_covers = !mask && params.mode == blend_mode::normal && group.painted.empty();
+    pixels_painted = 0;
     for (const auto [x, y, count] : group.tiles()) {
         conversion& room = rooms[group.column_at(x)];
         const layer_pixels all = group.find_even(x, y);
         const bool is_even = all && simply_covers && !group.group_alpha(all, y) &&
-                             may_paint_evenly(into, group.awaited_at(x, y)) && into.make_even(x, y, count, false);
+                             may_paint_evenly(into, y, group.awaited_at(x, y)) && into.make_even(x, y, count, false);
         const int32_t n = is_even ? 1 : count;
         const layer_pixels at = is_even ? all : group.find(x, y);
         const uint16_t* const alpha = group.group_alpha(at, y) ? group.group_alpha(at, y) : at.alpha();
@@ -1081,7 +1083,9 @@ void compositor::keep_mask(layer& group, int32_t id) {
     pixel_box& box = made->box;
     std::vector<tiled_layer::tile> parts; // These differ from the outside.
     size_t count = 0;
+    pixels_painted = 0;
     for (const auto [x, y, n] : group.tiles()) {
+        pixels_painted += n;
         const layer_pixels at = group.find(x, y);
         uint16_t* const values = at.alpha();
         if (!group.by_alpha)
@@ -1262,8 +1266,8 @@ const uint16_t* compositor::alphas(int32_t x, int32_t y, int32_t n, const uint16
     return out;
 }
 
-bool compositor::may_paint_evenly(const layer& l, awaited_transfers awaited) const {
-    return !l.knockout && !transfers && !awaited.sets && l.awaited.empty();
+bool compositor::may_paint_evenly(const layer& l, int32_t y, awaited_transfers awaited) const {
+    return !(l.knockout && l.sees_backdrop(y)) && !transfers && !awaited.sets && l.awaited.empty();
 }
 
 // The run lies in one tile.
@@ -1276,12 +1280,13 @@ void compositor::blend_run_at(layer& l, int32_t x, int32_t y, int32_t n, const b
         l.see_backdrop(y);
     l.note_painted(source.colour);
     layer_pixels at;
-    if (is_even && may_paint_evenly(l, awaited))
+    if (is_even && may_paint_evenly(l, y, awaited))
         at = l.make_even(x, y, n, false);
     if (at)
         n = 1;
     else
         at = l.make(x, y);
+    pixels_painted += at_once(n);
     blend_target target{};
     target.colour = at.colour(0);
     target.alpha = at.alpha();
@@ -1302,9 +1307,11 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
     const size_t count = colour.size();
     if (opacity == blend_one && !mask && params.mode == blend_mode::normal && paints_all) {
         l.note_painted(nullptr);
-        const bool evenly = may_paint_evenly(l, {});
+        const bool evenly = may_paint_evenly(l, y, {});
         each_tile_run(x0, x1, [&](int32_t x, int32_t n) {
-            if (const layer_pixels all = evenly ? l.make_even(x, y, n, true) : layer_pixels{}) {
+            const layer_pixels all = evenly ? l.make_even(x, y, n, true) : layer_pixels{};
+            pixels_painted += at_once(all ? 1 : n);
+            if (all) {
                 l.set_opaque(all, y, 1);
                 for (size_t c = 0; c < count; ++c)
                     *all.colour(static_cast<int>(c)) = *colour[c];
@@ -1325,8 +1332,8 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
     // The loops over pixels take whole vectors at a time, and what is left one by one. So the run becomes longer at
     // both ends, by clear pixels, which change nothing.
     constexpr int32_t vector = 32;
-    const bool extends =
-        !mask && !l.has_shape && params.mode == blend_mode::normal && paints_all && may_paint_evenly(l, {});
+    const bool extends = !mask && !l.knockout && !l.has_shape && params.mode == blend_mode::normal && paints_all &&
+                         may_paint_evenly(l, y, {});
     const int32_t longest = std::min(x1 - x0 + (extends ? 2 * vector : 0), blend_run);
     for (size_t c = 0; c < count; ++c)
         if (colour[c]) {
@@ -1360,9 +1367,11 @@ bool compositor::changes_pixels() const {
     return paints_any && (opacity || l.knockout || l.has_shape);
 }
 
-void compositor::fill(const region& shape) {
+int64_t compositor::fill(const region& shape) {
+    pixels_painted = 0;
     if (changes_pixels())
         each_span(shape, top()->box, [this](int32_t x0, int32_t x1, int32_t y) { flat_run(x0, x1, y); });
+    return pixels_painted;
 }
 
 namespace {

@@ -114,7 +114,8 @@ public:
     // True if they can be painted straight into the page's planes, with this paint.
     bool paints_planes() const { return !plane_levels.empty(); }
     solid_paint paint_of(const band_writer& plane) const;
-    void fill(const region& shape);
+    // Returns how many pixels took the time of one. In even tiles that is a few, see tiled_layer.
+    int64_t fill(const region& shape);
     // Puts what a mark has left in the page's group into the planes, if the group doesn't wait for its end.
     rip_status end_mark(rip_context* ctx);
 
@@ -171,7 +172,7 @@ private:
         const uint16_t *sets, *shares;
     };
     // Tells whether one pixel can stand for an even tile and for a mark in one colour, see tiled_layer.
-    bool may_paint_evenly(const layer& into, awaited_transfers awaited) const;
+    bool may_paint_evenly(const layer& into, int32_t y, awaited_transfers awaited) const;
     // `is_even` tells that all pixels of the source are alike.
     void blend_run_at(layer& into, int32_t x, int32_t y, int32_t count, const blend_source& source,
                       awaited_transfers awaited = {}, bool is_even = false);
@@ -218,6 +219,7 @@ private:
     uint16_t opacity = blend_one;
     bool is_clear = false;              // The opacity is less than half a step of 15 bits.
     uint16_t transfers = 0;             // the mark's set, or 0 for none
+    int64_t pixels_painted = 0;         // See `fill`.
     std::vector<uint16_t> plane_levels; // the colour in the output's channels, if the mark can go into the planes
     std::vector<uint8_t> cover_pixels;
     // The current colour and opacity, as a run of each channel and of alphas. This many pixels of each have been

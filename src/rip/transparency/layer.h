@@ -112,6 +112,7 @@ public:
     // isolated group until this is called. From then on the backdrop is part of its colours and alpha. This rounds them
     // once more, and so each row has to decide for itself: others may lie in another band.
     void see_backdrop(int32_t y);
+    bool sees_backdrop(int32_t y) const { return start && seeing_rows[static_cast<size_t>(y - box.y0)]; }
     // Returns the group's backdrop at a pixel, if there is any.
     layer_pixels backdrop(int32_t x, int32_t y);
 
@@ -124,7 +125,6 @@ private:
             return {};
         return {memory.values.get() + (number - 1) * tile_size + (x & (blend_run - 1)), colours};
     }
-    bool sees_backdrop(int32_t y) const { return start && seeing_rows[static_cast<size_t>(y - box.y0)]; }
     layer_pixels add_tile(int32_t x, int32_t y, bool initialise);
     void spread(uint32_t& number); // Gives each pixel of an even tile its own values.
 

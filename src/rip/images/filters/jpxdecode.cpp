@@ -205,7 +205,7 @@ private:
 
     // Large tiles are decoded a part at a time. This many rows of a tile, and of the image, take a bounded memory.
     int32_t rows_at_once(const jpx_rect& tile) const {
-        constexpr int64_t most_samples = 1 << 24, most_bytes = 1 << 28, fewest = 64;
+        constexpr int64_t most_samples = 1 << 21, most_bytes = 1 << 28, fewest = 64;
         const int64_t row_bytes = int64_t{image_area().width()} * static_cast<int64_t>(colours() * sample_bytes);
         if (row_bytes * fewest > most_bytes * 8)
             throw jpx_trouble{"Image is too wide"};
