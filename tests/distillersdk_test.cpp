@@ -425,6 +425,25 @@ TEST_F(DistillerSDK, quitEndsTheJobWhereverItStands) {
     }
 }
 
+TEST_F(DistillerSDK, aJobThatEndsEarlyLeavesTheNextOneInItsStreamAlone) {
+    const std::string next = "\x04%!PS\nshowpage", longRest(200'000, '\n');
+    const struct {
+        std::string stream;
+        const char* pages;
+    } cases[] = {
+        {"showpage 0 0 9 9 rectfill oops" + next, "2\n"},
+        {"/showpage { oops } def showpage" + longRest + next + " showpage", "2\n"},
+        {"<< /EndPage { pop pop false } >> setpagedevice showpage oops" + next, "1\n"},
+        {"showpage oops %%BeginDocument: picture.eps\n\x04%!PS-Adobe-3.0 EPSF-3.0\n0 0 9 9 rectfill", "1\n"},
+        {"/showpage { systemdict /showpage get exec } def showpage" + next, "2\n"}, // They share what they define.
+    };
+    for (const auto& c : cases) {
+        const PDFFile file = convert(c.stream);
+        EXPECT_EQ(file.messages.find("oops") != std::string::npos, c.stream.find("oops") != c.stream.npos) << c.stream;
+        EXPECT_EQ(file.run("qpdf --show-npages $F"), c.pages) << c.stream;
+    }
+}
+
 TEST_F(DistillerSDK, errorsThatAProgramHasReportedAreTold) {
     for (const auto& [handler, expected] : {std::pair{"handleerror", 1}, {"clear", 0}}) {
         CLossReport losses;

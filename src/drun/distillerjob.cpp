@@ -184,16 +184,21 @@ private:
             rip::mem_begin_source(context, m_size);
             if (copy && !copy->completeWrite(block.data(), count))
                 throwError(errWrite);
-            send({block.data(), size_t(count)});
+            // Behind a job that has failed others may follow, so that its stream is read to the end.
+            sendUnchecked({block.data(), size_t(count)});
+            noteFailure();
             tick();
         }
     }
 
     // A job that has quit skips its input too, so the engine's state does not tell of a failure.
+    void sendUnchecked(std::string_view text) {
+        if (!m_record.pageRangeFinished)
+            m_engine.send(text);
+    }
+
     void send(std::string_view text) {
-        if (m_record.pageRangeFinished)
-            return;
-        m_engine.send(text);
+        sendUnchecked(text);
         throwFailure();
     }
 
@@ -202,15 +207,29 @@ private:
         throwFailure();
     }
 
-    // What goes wrong behind the last page that is wanted concerns nobody.
-    void throwFailure() {
+    // What goes wrong behind the last page that is wanted concerns nobody. What ends the instance, or would go on
+    // without end, is thrown at once.
+    void noteFailure() {
         if (m_record.pageRangeFinished)
             return m_engine.throwIfAborted();
         m_engine.throwIfCutShort();
-        if (!m_record.failed && rip::rip_instance_alive(m_engine.getContext()))
+        const bool isAlive = rip::rip_instance_alive(m_engine.getContext());
+        if (isAlive && (m_failure || !m_record.failed))
             return;
-        m_engine.checkForErrors(true);
-        throwError(errRIP, "General failure");
+        try {
+            m_engine.checkForErrors(true);
+            throwError(errRIP, "General failure");
+        } catch (const IEDLError&) {
+            if (!isAlive)
+                throw;
+            m_failure = std::current_exception();
+        }
+    }
+
+    void throwFailure() {
+        noteFailure();
+        if (m_failure)
+            std::rethrow_exception(m_failure);
     }
 
     void tick() {
@@ -220,7 +239,8 @@ private:
 
     CDistillerRecord m_record;
     CDrunInstance m_engine;
-    int64_t m_size = 0; // So many bytes of the job have been read.
+    std::exception_ptr m_failure; // of the first job in the stream that has failed
+    int64_t m_size = 0;           // So many bytes of the job have been read.
     shared_ptr<DrunVexa::IProgressTick> m_progress;
 };
 

@@ -293,8 +293,8 @@ shared_ptr<IPDFOperator> IPDFOperator::create(const CEDLString& name) {
     return create(int32_t(op));
 }
 
-shared_ptr<IPDFString> IPDFString::create(const CEDLString& bytes, bool executable, bool utf8Permitted) {
-    return new CRCObjectSingle<CPDFString>(bytes, executable, utf8Permitted);
+shared_ptr<IPDFString> IPDFString::create(CEDLString bytes, bool executable, bool utf8Permitted) {
+    return new CRCObjectSingle<CPDFString>(std::move(bytes), executable, utf8Permitted);
 }
 shared_ptr<IPDFString> IPDFString::createTextString(const CEDLString& text, bool executable, bool utf8Permitted) {
     CEDLWString wide;

@@ -132,7 +132,7 @@ public:
 // With utf8Permitted, as in PDF 2.0, bytes that start with the byte order mark of UTF-8 are read as UTF-8.
 class IPDFString : public IPDFObject {
 public:
-    static shared_ptr<IPDFString> create(const CEDLString& bytes, bool executable = false, bool utf8Permitted = false);
+    static shared_ptr<IPDFString> create(CEDLString bytes, bool executable = false, bool utf8Permitted = false);
     // Encodes UTF-8 text as a PDF text string.
     static shared_ptr<IPDFString> createTextString(const CEDLString& text, bool executable = false,
                                                    bool utf8Permitted = false);

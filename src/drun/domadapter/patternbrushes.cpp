@@ -24,6 +24,7 @@
 #include "rip/colour/colour.h"
 #include "rip/displaylist/list.h"
 #include "rip/graphics/pagerecord.h"
+#include "rip/kernel/fileglobals.h"
 #include "rip/kernel/numbers.h"
 #include "rip/patterns/patterns.h"
 
@@ -80,14 +81,26 @@ void describeCircles(CDictBuilder& shading, const IDOMShadingPatternType3Brush& 
                              circles.getEndRadius()});
 }
 
+// The data of a plot may have hundreds of megabytes, so the engines of all threads read the same ones.
+ps_value meshData(rip_context* ctx, const shared_ptr<DrunVexa::IPDFString>& data) {
+    const CEDLString& bytes = data->getValue();
+    const auto owner = std::make_shared<shared_ptr<DrunVexa::IPDFString>>(data);
+    const uint32_t mode = std::exchange(ctx->vm_mode, attr_global);
+    const ps_value file = ps_file_of_memory(ctx, reinterpret_cast<const uint8_t*>(bytes.data()),
+                                            static_cast<int64_t>(bytes.size()), owner, "");
+    ctx->vm_mode = mode;
+    if (file.is_error())
+        throw CEngineFailure{file.status()};
+    return file;
+}
+
 // The colours of the vertices are scaled from the ranges of `scaled`, unless it is null.
 void describeMesh(CDictBuilder& shading, const IDOMShadingPatternType4567Brush& mesh, const IDOMColorSpace* scaled) {
     CEDLVector<float> decode = mesh.getDecode();
     if (float low[3], high[3]; scaled && decode.size() == 10 && hasOwnRanges(*scaled, low, high))
         for (size_t i = 0; i < 6; ++i)
             decode[4 + i] = (decode[4 + i] - low[i / 2]) / (high[i / 2] - low[i / 2]);
-    const CEDLString& data = mesh.getDataSource()->getValue();
-    shading.put("DataSource"_n, engineString(shading.ctx, {data.data(), data.size()}));
+    shading.put("DataSource"_n, meshData(shading.ctx, mesh.getDataSource()));
     shading.put("Decode"_n, numberArray(shading.ctx, {decode.data(), decode.size()}));
     shading.put("BitsPerCoordinate"_n, ps_value::of_int(mesh.getBitsPerCoordinate()));
     shading.put("BitsPerComponent"_n, ps_value::of_int(mesh.getBitsPerComponent()));

@@ -24,6 +24,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 namespace DrunVexa {
 
@@ -310,7 +311,7 @@ private:
         IDOMShadingPatternType4567Brush::Data data;
         fillCommon(data);
         // The engine keeps only what is sound of the data.
-        const std::vector<uint8_t>& bytes = m_record.data->bytes;
+        const std::span<const uint8_t> bytes = m_record.data->bytes;
         if (bytes.empty())
             throwError(errUndefined);
         data.dataSource = IPDFString::create(CEDLString(bytes.begin(), bytes.end()));

@@ -4,6 +4,7 @@
 #include "drun/domdv/formattachments.h"
 #include "drun/domdv/parenttreereader.h"
 
+#include "controller/losses.h"
 #include "controller/text/textencoding.h"
 #include "dom/nodes/domform.h"
 #include "rip/kernel/objects.h"
@@ -19,6 +20,8 @@ namespace {
 
 // Some writers never end their marks. Layers are kept at any depth: they decide what is seen.
 constexpr size_t mostOpenMarks = 100;
+constexpr CLossKind lossOfTag{"tag lies within too many others and was left out",
+                              "tags lie within too many others and were left out"};
 
 IDOMNode& contentOf(IDOMNode& node) {
     return node.getNodeType() == eNodeFormInstance ? *static_cast<IDOMFormInstance&>(node).getForm() : node;
@@ -122,6 +125,8 @@ void CDomDvMarks::begin(size_t level, rip::ps_value tag, rip::ps_value propertie
         mark.layer = m_device.makeOptionalContentDetails(findProperties(properties));
     else if (keepsTags && m_open.size() < mostOpenMarks)
         mark.details = makeDetails(tag, properties, false);
+    else if (keepsTags)
+        reportLoss(lossOfTag);
     if (mark.details)
         mark.actualText = readActualText(*mark.details);
     if (mark.layer || mark.details)

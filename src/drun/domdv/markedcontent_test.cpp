@@ -1,6 +1,7 @@
 // Marks, tags and forms: what the device keeps of a page besides its look.
 #include "drun/domdv/domdvtest.h"
 
+#include "controller/losses.h"
 #include "controller/values/pvalue.h"
 #include "dom/nodes/contentdetails.h"
 
@@ -110,7 +111,10 @@ TEST_F(MarkedContent, marksThatNeverEndDoNotNestWithoutBound) {
     std::string content;
     for (int i = 0; i < 20'000; ++i)
         content += "/A BMC 1 0 9 9 re f ";
-    EXPECT_LE(std::ranges::count(outline(contentOf(*drawTagged(content))), '{'), 100);
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    EXPECT_EQ(std::ranges::count(outline(contentOf(*drawTagged(content))), '{'), 100);
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"19900 tags lie within too many others and were left out"});
 }
 
 // Looking through all layers for each mark would take minutes.

@@ -211,6 +211,8 @@ public:
         return copy;
     }
 
+    shared_bytes in_memory() const override { return {{base, static_cast<size_t>(size)}, owner}; }
+
 private:
     int64_t size;
     std::shared_ptr<const void> owner;

@@ -39,6 +39,12 @@ enum class file_kind : uint8_t {
     line_edit,
 };
 
+// The bytes stay where they are as long as somebody holds their owner.
+struct shared_bytes {
+    std::span<const uint8_t> bytes;
+    std::shared_ptr<const void> owner;
+};
+
 // These bits make up the mode in which a file is opened.
 enum file_mode : uint32_t {
     mode_read = 1,
@@ -115,6 +121,8 @@ public:
     virtual int64_t write_through(rip_context* ctx, const uint8_t* from, int64_t n);
     // Makes another reader of the same bytes at the same place, or returns null when there can be none.
     virtual std::unique_ptr<file_body> clone() const { return nullptr; }
+    // Returns the whole file if it lies in memory and never changes, so that nobody needs a copy. Others have no owner.
+    virtual shared_bytes in_memory() const { return {}; }
 
     // A filter tells here whether its data marks its own end; see ps_file_chain_delimited.
     enum class delimited : uint8_t { ask_source, no, yes } ends_itself = delimited::ask_source;

@@ -9,6 +9,7 @@
 #include "rip/kernel/filter.h"
 #include "rip/kernel/littleendian.h"
 #include "rip/kernel/scanner.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 #include "rip/tables.h"
 
@@ -559,6 +560,50 @@ rip_status op_flushfile(rip_context* ctx, ps_object*) {
     return run_or_wait(ctx, flush, "flushfile"_n);
 }
 
+// Skips the rest of a job that has ended early. The answer tells whether the program of another job follows: many
+// drivers send an end of transmission before and behind each. After an endless one no other is begun.
+struct next_program_operation : file_operation {
+    rip_status run(rip_context* ctx) const {
+        constexpr std::string_view start = "\x04%!";
+        constexpr size_t longest_first_line = 64;
+        file_body* f = file->body;
+        rip_set_job_state(ctx, job_state::flushing);
+        const bool is_endless = ctx->work.is_spent() || mem_was_excessive(ctx) || mem_was_short(ctx);
+        for (bool at_end = f->closed;;) {
+            std::string_view text(reinterpret_cast<const char*>(f->ptr),
+                                  static_cast<size_t>(std::max<int64_t>(f->avail, 0)));
+            const size_t found = is_endless ? text.npos : text.find(start);
+            if (found != text.npos && (at_end || text.size() - found >= longest_first_line)) {
+                f->take(static_cast<int64_t>(found) + 1);
+                text = text.substr(found, longest_first_line);
+                // An encapsulated file is a picture on a page of the job that has failed.
+                if (text.substr(0, text.find_first_of("\r\n")).find("EPSF-") == text.npos)
+                    return ps_push(ctx, ps_true);
+            } else if (at_end) {
+                f->take(static_cast<int64_t>(text.size()));
+                return ps_push(ctx, ps_false);
+            } else {
+                const size_t kept = std::min(text.size(), start.size() - 1);
+                f->take(static_cast<int64_t>(std::min(found, text.size() - kept)));
+                const file_step step = ps_file_fill(ctx, file);
+                if (step == file_step::wait)
+                    return rip_status::process_wait;
+                at_end = step != file_step::ready;
+            }
+        }
+    }
+};
+
+rip_status op_nextprogram(rip_context* ctx, ps_object*) {
+    if (rip_status status = need_file(ctx, ctx->op, 0); failed(status))
+        return status;
+    next_program_operation next{{ps_as_file(*ctx->op--), nullptr}};
+    file_body* f = next.file->body;
+    if (f->ptr > f->base && f->ptr[-1] == '\x04') // The scanner has taken it with the word that has failed.
+        f->take(-1);
+    return run_or_wait(ctx, next, "flushfile"_n);
+}
+
 rip_status op_resetfile(rip_context* ctx, ps_object*) {
     if (rip_status status = need_file(ctx, ctx->op, 0); failed(status))
         return status;
@@ -842,6 +887,7 @@ const operator_row file_operators[] = {
     {"filenameforall", op_filenameforall},
     {"fileposition", op_fileposition},
     {"flushfile", op_flushfile},
+    {".nextprogram", op_nextprogram},
     {"read", op_read},
     {"readhexstring", op_readstring, read_hex},
     {"readline", op_readstring, read_line},

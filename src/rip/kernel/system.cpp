@@ -34,6 +34,7 @@ static rip_status op_realtime(rip_context* ctx, ps_object*) {
 }
 
 static rip_status op_usertime(rip_context* ctx, ps_object*) {
+    static_cast<void>(rip_spend(ctx, platform::work_budget::per_mark)); // The system takes its time to answer.
     return ps_push(ctx, ps_value::of_int(rip_user_time_ms(ctx) - ctx->user_ms_start + ctx->user_ms_before));
 }
 

@@ -263,7 +263,7 @@ private:
     // mesh's bounds stay with the shading.
     void leave_out_empty_margins() {
         if (!shading.data->bounds) {
-            constexpr size_t least_in_run = 16;
+            constexpr size_t least_in_run = 16, many_runs = 1024; // The runs of large meshes are longer.
             constexpr device_box nothing{1e9F, -1e9F, 1e9F, -1e9F};
             device_box marks = nothing;
             std::vector<mesh_run> runs;
@@ -275,7 +275,7 @@ private:
                     break;
                 const device_box box = bounds_of(at.shape);
                 marks = joined(marks, box);
-                if (runs.empty() || (at.start && runs.back().shapes >= least_in_run))
+                if (runs.empty() || (at.start && runs.back().shapes >= least_in_run + runs.size() / many_runs))
                     runs.push_back({at.start.value_or(0), 0, nothing});
                 ++runs.back().shapes;
                 runs.back().bounds = joined(runs.back().bounds, box);

@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 namespace rip {
@@ -29,7 +30,8 @@ struct shading_data {
 
     // Types 4 to 7 have either plain numbers or bytes with packed vertices.
     std::vector<float> numbers;
-    std::vector<uint8_t> bytes;
+    std::span<const uint8_t> bytes;
+    std::shared_ptr<const void> owner_of_bytes;
     int32_t bits_per_coordinate = 0, bits_per_component = 0, bits_per_flag = 0;
     int32_t vertices_per_row = 0; // Only type 5 has it.
     int32_t values = 0;           // Each vertex has this many values beside its point.

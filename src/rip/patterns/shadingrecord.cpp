@@ -176,7 +176,7 @@ rip_status check_bytes(rip_context* ctx, const shading_record& s, shading_data& 
         return rip_status::rangecheck;
     if (stray > line_end)
         rip_report_loss(ctx, loss);
-    d.bytes.resize(sound);
+    d.bytes = d.bytes.first(sound);
     return rip_status::ok;
 }
 
@@ -188,6 +188,11 @@ rip_status read_mesh(rip_context* ctx, const ps_dict* dict, shading_record& s, s
     d.values = s.functions.empty() ? s.ncomps : 1;
     const entry source(ctx, dict, "DataSource"_n);
     const bool numbers = ps_is_array(source.value);
+    const auto keep = [&d](std::vector<uint8_t> bytes) {
+        const auto kept = std::make_shared<const std::vector<uint8_t>>(std::move(bytes));
+        d.bytes = *kept;
+        d.owner_of_bytes = kept;
+    };
     if (numbers) {
         for (const ps_value v : *source.value.as<ps_array>()) {
             float number;
@@ -197,17 +202,24 @@ rip_status read_mesh(rip_context* ctx, const ps_dict* dict, shading_record& s, s
         }
     } else if (ps_is_string(source.value)) {
         const auto* string = source.value.as<ps_string>();
-        d.bytes.assign(string->bytes, string->bytes + string->length);
+        keep({string->bytes, string->bytes + string->length}); // The program may change its string.
     } else if (ps_is_file(source.value) && source.value.object()->readable()) {
         ps_file* file = ps_as_file(source.value);
-        if ((*file)->can_seek)
-            RETURN_IF_FAILED(ps_file_rewind(ctx, file));
-        file_step step;
-        do
-            step = ps_file_gather(ctx, file, d.bytes);
-        while (step == file_step::ready);
-        if (step != file_step::end)
-            return source.wrong(rip_status::ioerror);
+        if (shared_bytes all = (*file)->in_memory(); all.owner && !(*file)->closed) {
+            d.bytes = all.bytes;
+            d.owner_of_bytes = std::move(all.owner);
+        } else {
+            if ((*file)->can_seek)
+                RETURN_IF_FAILED(ps_file_rewind(ctx, file));
+            std::vector<uint8_t> bytes;
+            file_step step;
+            do
+                step = ps_file_gather(ctx, file, bytes);
+            while (step == file_step::ready);
+            if (step != file_step::end)
+                return source.wrong(rip_status::ioerror);
+            keep(std::move(bytes));
+        }
     } else {
         return source.wrong();
     }

@@ -46,8 +46,9 @@ private:
 
 // The graphics state's margins have room for the longest miter, wherever it might point. Only a stroke that would make
 // the marked box larger is measured. A glyph keeps the room, since its box clips it. So does a line much thinner than
-// a pixel: the pixels that it gets lie around its outline.
+// a pixel: the pixels that it gets lie around its outline. Those of a million curves could keep it busy for minutes.
 bool mark_stroke(xlat_canvas& canvas, rip_path* path) {
+    constexpr uint32_t most_measured = 100'000;
     gstate& gs = *canvas.ctx->gs;
     if (is_blank(*path))
         return false;
@@ -59,11 +60,12 @@ bool mark_stroke(xlat_canvas& canvas, rip_path* path) {
     const bool grows = !all || box.x0 < all->x0 || box.x1 > all->x1 || box.y0 < all->y0 || box.y1 > all->y1;
     const device_point pen = stroke_pen_extent(canvas.ctx);
     const bool is_thin = std::max(pen.x, pen.y) < 0.1F;
-    if (grows && !is_thin && canvas.kind != xlat_canvas_kind::glyph) {
+    if (grows && !is_thin && path->count <= most_measured && canvas.kind != xlat_canvas_kind::glyph) {
         outline_box outline;
         dash_record* const dash = std::exchange(gs.dash, nullptr);
-        const bool measured =
-            stroke_outline(canvas.ctx, path, {gs.half_line_width, path_flatness(canvas.ctx)}, outline);
+        stroke_options options{gs.half_line_width, path_flatness(canvas.ctx)};
+        options.may_cut = true; // The box needs no more of a long line at once.
+        const bool measured = stroke_outline(canvas.ctx, path, options, outline);
         gs.dash = dash;
         if (measured && outline.box.x0 <= outline.box.x1)
             box = outline.box;

@@ -9,6 +9,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/pagerecord.h"
 #include "rip/kernel/digest.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
@@ -310,6 +311,10 @@ rip_status dist_cspace_resource(dist_state& state, ps_value value, const dist_sp
         status = dist_cs_separation(state, array, space);
     else
         status = dist_cs_cie(state, value, space);
+    // A program may make up new ones without end.
+    constexpr uint64_t memory_per_space = 1'000;
+    if (status == rip_status::ok && !mem_keep(state.ctx, memory_per_space))
+        return rip_status::VMerror;
     if (status == rip_status::ok)
         result = store.by_content[key] = &store.records.emplace_back(std::move(space));
     return status;

@@ -204,8 +204,9 @@ struct jpx_block {
     };
     std::vector<segment> segments;
 };
-// Gives the coefficients doubled, so that half a step can be added to those whose lowest bits are missing.
-void jpx_decode_block(const jpx_block& block, jpx_band_kind band, uint8_t style, std::vector<int32_t>& values);
+// Gives the coefficients doubled, so that half a step can be added to those whose lowest bits are missing. Returns by
+// how many bytes the block's data miss the end of its passes, which is next to nothing unless they are damaged.
+int64_t jpx_decode_block(const jpx_block& block, jpx_band_kind band, uint8_t style, std::vector<int32_t>& values);
 
 // Undoes one level of the wavelet transform in place. The low band lies at the top left; `area` is that of the result.
 void jpx_synthesize(int32_t* samples, size_t stride, const jpx_rect& area);

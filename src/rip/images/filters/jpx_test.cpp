@@ -133,7 +133,9 @@ TEST_F(OpenJPEG, samplesAreTheSame) {
     for (const auto& file : files) {
         const bytes data = compressed(file.colours, file.options);
         ps_value space = rip_status::ok;
+        losses = 0;
         const bytes ours = decoded(data, &space), theirs = reference(file.colours);
+        EXPECT_EQ(losses, 0) << file.options;
         EXPECT_TRUE(space == (file.colours == 1 ? "DeviceGray"_n : "DeviceRGB"_n));
         ASSERT_EQ(ours.size(), theirs.size()) << file.options;
         for (size_t i = 0; i < ours.size(); ++i)
@@ -235,6 +237,28 @@ TEST_F(OpenJPEG, aFileThatIsCutOffIsShownAndTold) {
         data.pop_back();
         const bool is_whole = decoded(data) == whole;
         EXPECT_TRUE(is_whole || losses == 1) << i;
+    }
+}
+
+// A flipped bit within a code-block leaves all headers sound. Where the encoder has left out the last passes, fewer of
+// the damages show.
+TEST_F(OpenJPEG, damagedCodeBlocksAreTold) {
+    const struct {
+        const char* options;
+        int least_told;
+    } files[] = {{"", 13}, {"-M 4", 13}, {"-r 4", 5}};
+    for (const auto& file : files) {
+        bytes data = compressed(3, file.options);
+        (void)reference(3);
+        int told = 0;
+        for (size_t at = data.size() / 2; at < data.size() - 200; at += data.size() / 50) {
+            data[at] ^= 0x10;
+            losses = 0;
+            static_cast<void>(decoded(data));
+            told += losses;
+            data[at] ^= 0x10;
+        }
+        EXPECT_GE(told, file.least_told) << file.options;
     }
 }
 

@@ -123,9 +123,10 @@ public:
         reset();
     }
 
-    void decode(const jpx_block& block, uint8_t style) {
+    int64_t decode(const jpx_block& block, uint8_t style) {
         int plane = block.bit_planes, kind = 2; // the first pass is a clean-up
         int done = 0;
+        int64_t misfit = 0;
         for (const jpx_block::segment& segment : block.segments) {
             const bool raw = (style & jpx_bypass) && done >= 10 && kind < 2;
             if (raw)
@@ -133,6 +134,8 @@ public:
             else
                 coded.in = mq_decoder(segment.data);
             for (int i = 0; i < segment.passes && plane >= 1; ++i, ++done) {
+                if (!raw && i > 0 && i == segment.passes - 1)
+                    misfit = std::max(misfit, -coded.in.bytes_left());
                 one = 1 << plane;
                 if (kind == 0)
                     raw ? significance_pass<true>() : significance_pass<false>();
@@ -147,10 +150,22 @@ public:
                     --plane;
                 }
             }
+            if (!raw)
+                misfit =
+                    std::max(misfit, misfit_at_end(segment.data.size(), plane == 0 || segment.passes == segment.most));
         }
+        return misfit;
     }
 
 private:
+    // Where the encoder ended the segment itself, decoding comes to within two bytes of its end. Where it only left out
+    // further passes, it has estimated how many bytes the others need: some encoders cut the last pass short, and some
+    // add up to 60 bytes to a short segment and 8 to a long one.
+    int64_t misfit_at_end(size_t size, bool is_ended) const {
+        const int64_t left = coded.in.bytes_left(), most_added = size < 256 ? 120 : 24;
+        return is_ended ? std::abs(left) : left - most_added;
+    }
+
     void reset() {
         coded.contexts.fill(0);
         coded.contexts[0] = 4 << 1;
@@ -381,9 +396,9 @@ template<class T> void synthesize(T* samples, size_t stride, const jpx_rect& are
 
 } // namespace
 
-void jpx_decode_block(const jpx_block& block, jpx_band_kind band, uint8_t style, std::vector<int32_t>& values) {
+int64_t jpx_decode_block(const jpx_block& block, jpx_band_kind band, uint8_t style, std::vector<int32_t>& values) {
     values.assign(static_cast<size_t>(block.area.width()) * static_cast<size_t>(block.area.height()), 0);
-    block_decoder(block, band, style, values).decode(block, style);
+    return block_decoder(block, band, style, values).decode(block, style);
 }
 void jpx_synthesize(int32_t* samples, size_t stride, const jpx_rect& area) { synthesize(samples, stride, area); }
 void jpx_synthesize(float* samples, size_t stride, const jpx_rect& area) { synthesize(samples, stride, area); }

@@ -216,8 +216,7 @@ private:
     }
 
     // Decodes what a strip of a tile needs of some components.
-    std::vector<jpx_samples> decode_strip(jpx_tile_decoder& tile, const jpx_rect& strip,
-                                          std::span<const int> wanted) const {
+    std::vector<jpx_samples> decode_strip(jpx_tile_decoder& tile, const jpx_rect& strip, std::span<const int> wanted) {
         constexpr int colours_mixed = 3;
         const bool needs_colours = std::ranges::any_of(wanted, [](int c) { return c < colours_mixed; });
         std::vector<jpx_rows> rows_needed(image->components.size());
@@ -231,6 +230,8 @@ private:
             rows_needed[static_cast<size_t>(c)] = {first, std::clamp((strip.y1 - 1) / dy + 1, first + 1, area.y1)};
         }
         std::vector<jpx_samples> samples = tile.decode(rows_needed);
+        block_ends.add(std::exchange(tile.ends, {}));
+        damaged |= tile.is_damaged || block_ends.show_damage();
         if (tile.is_missing())
             for (const int c : wanted)
                 std::ranges::fill(samples[static_cast<size_t>(c)].values, sample_of_missing_tile(c));
@@ -238,7 +239,7 @@ private:
     }
     // Where the image begins between two samples of a coarse component, its first tiles may have none. They show the
     // first sample of the tiles that follow, as other first pixels do.
-    void borrow_first_sample(int number, const jpx_rect& strip, int wanted, jpx_samples& samples) const {
+    void borrow_first_sample(int number, const jpx_rect& strip, int wanted, jpx_samples& samples) {
         if (!samples.area.empty())
             return;
         const jpx_component coarse = component(static_cast<size_t>(wanted));
@@ -287,7 +288,6 @@ private:
                 tiles.push_back(image->begin_tile(number));
             jpx_tile_decoder& tile = in_parts ? tiles[static_cast<size_t>(i)] : tiles.back();
             std::vector<jpx_samples> samples = decode_strip(tile, strip, shown);
-            damaged |= tile.is_damaged;
             for (size_t c = 0; c < channels.size(); ++c) {
                 const size_t from = static_cast<size_t>(channels[c].component);
                 borrow_first_sample(number, strip, channels[c].component, samples[from]);
@@ -476,7 +476,7 @@ private:
         return rip_status::ok;
     }
 
-    void add_soft_mask(const maker& make, ps_dict* values, const channel& mask) const {
+    void add_soft_mask(const maker& make, ps_dict* values, const channel& mask) {
         const jpx_rect whole = image_area();
         const size_t width = static_cast<size_t>(whole.width()), height = static_cast<size_t>(whole.height());
         if (width * height > most_pixels)
@@ -527,6 +527,7 @@ private:
     int tile_row = 0;
     int32_t rows_done = 0;               // of the row of tiles
     std::vector<jpx_tile_decoder> tiles; // of a row that is decoded in parts
+    jpx_block_ends block_ends;           // of the image so far
     bool damaged = false, damage_told = false;
 };
 

@@ -272,7 +272,8 @@ private:
                     if (auto known = decoder.kept.extract(&block)) {
                         values = std::move(known.mapped());
                     } else {
-                        jpx_decode_block(block, part.band.kind, settings.coding[component].style, values);
+                        decoder.ends.add(
+                            jpx_decode_block(block, part.band.kind, settings.coding[component].style, values));
                         lower_region(values, settings.region_shifts[component]);
                     }
                     const int width = block.area.width();

@@ -9,6 +9,7 @@
 
 #include "rip/images/filters/jpx.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 namespace rip {
@@ -74,6 +75,28 @@ jpx_tile_layout jpx_lay_out_tile(const jpx_tile& tile, const jpx_rect& area, std
 // a packet is damaged or cut off; the blocks keep what came before it.
 bool jpx_read_packets(const jpx_tile& tile, std::span<const jpx_packet_run> runs, jpx_tile_layout& layout);
 
+// Tells by the ends of their data whether some code-blocks of an image are damaged.
+class jpx_block_ends {
+public:
+    // Takes what jpx_decode_block returns.
+    void add(int64_t misfit) {
+        worst = std::max(worst, misfit);
+        usual += misfit <= 2;
+        odd += misfit > 8;
+    }
+    void add(const jpx_block_ends& others) {
+        worst = std::max(worst, others.worst);
+        usual += others.usual;
+        odd += others.odd;
+    }
+    // One encoder has made all blocks, and might have a habit of its own. So a small misfit counts only where nearly
+    // all others have none.
+    bool show_damage() const { return worst > 32 || (odd > 0 && usual >= 16 * odd); }
+
+private:
+    int64_t worst = 0, usual = 0, odd = 0;
+};
+
 // Turns the code-blocks of a tile into samples, from top to bottom and as many rows at a time as the caller has memory
 // for.
 class jpx_tile_decoder {
@@ -89,7 +112,8 @@ public:
     // left out; but when the first three hold a colour, they need the same rows.
     std::vector<jpx_samples> decode(std::span<const jpx_rows> rows);
 
-    bool is_damaged; // The samples show only what could be read.
+    bool is_damaged;     // The samples show only what could be read.
+    jpx_block_ends ends; // of the blocks that have been decoded
 
 private:
     template<class T> class row_builder;

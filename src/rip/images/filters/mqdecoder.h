@@ -114,6 +114,8 @@ public:
 
     // The number of bytes between the end of the data and the place, before or behind it, that decoding has come to.
     int64_t distance_from_end() const { return std::max<int64_t>(given_end - next, bytes_beyond); }
+    // The number of bytes that decoding has left of the data. It is negative when it needed more than there are.
+    int64_t bytes_left() const { return given_end - next - bytes_beyond + bits / 8; }
 
     // Whoever decodes rows calls this between them, if it is set. It may throw.
     const std::function<void()>* between_rows = nullptr;
