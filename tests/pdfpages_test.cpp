@@ -3409,15 +3409,16 @@ TEST_F(PdfPages, encryptedDataThatEndWithinABlockAreTold) {
     ASSERT_TRUE(start != whole.npos && end != whole.npos);
     const struct {
         size_t length;
-        const char *cells, *loss;
+        const char *cells, *loss, *filter = "";
     } cases[] = {
         {64, "R......R", ""},
         {65, "R......R", ""}, // The end of the line is counted, too.
         {60, "R.......", "1 stream of drawing commands is damaged"},
         {21, "........", "1 stream of drawing commands is damaged"},
+        {21, "........", "1 stream of drawing commands is damaged", "/Filter /FlateDecode "},
     };
     for (const auto& c : cases) {
-        std::string object = "/Length " + std::to_string(c.length) + " >>\nstream\n" +
+        std::string object = "/Length " + std::to_string(c.length) + ' ' + c.filter + ">>\nstream\n" +
                              (whole.substr(start + head.size(), 64) + "\n").substr(0, c.length) +
                              "\nendstream\nendobj\n";
         object.resize(end - start, ' ');

@@ -69,7 +69,7 @@ static std::string explainException() {
         case DIZ::errOutOfMemory:
             return memoryShortage;
         case DIZ::errTooMuchWork:
-            return "The page repeats its content more often than can be drawn";
+            return "The page takes too much work or memory to draw";
         default: {
             // The engine names its errors in the text alone.
             const std::string_view text = error.what();

@@ -11,9 +11,8 @@
 //
 // Whoever draws hands the budget on in the context. Some rules keep the result whole and the same everywhere:
 // - Each band has a budget made of the bytes and pixels of the whole page, and all bands together may spend no more
-// than
-//   one such budget. Each tells the others now and then, and at its end, what it has done. So the page fails if the sum
-//   is too much, in whatever order threads take the bands.
+//   than one such budget. Each tells the others now and then, and at its end, what it has done. So the page fails if
+//   the sum is too much, in whatever order threads take the bands.
 // - The sum leaves out what one band does for all, and what is kept only while a band is drawn.
 // - A spent budget is an error of the page, not of a mark: nobody leaves out one mark for it and goes on. An engine
 //   returns what stops the page, and its host asks `is_spent` to tell this error from others. The SDK's is

@@ -70,7 +70,8 @@ private:
                 file_step got = input(ctx);
                 if (got == file_step::end) {
                     at_end = true; // What is there counts.
-                    cut_short = inflate.in_block();
+                    // A cipher's cut data may end before a block begins.
+                    cut_short = inflate.in_block() || in.cut_short;
                     check_sum(ctx);
                     break;
                 }

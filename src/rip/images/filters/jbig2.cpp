@@ -144,6 +144,11 @@ void jbig2_decoder::read(std::span<const uint8_t> data) {
     } catch (const jbig2_trouble& trouble) { // in a header, so nobody knows where the next segment begins
         note_damage(trouble);
     }
+    // Regions that don't go to the page at once wait for a refinement that does.
+    const bool has_waiting_region =
+        std::ranges::any_of(segments, [](const auto& s) { return s.second.region != nullptr; });
+    if (started && blank && has_waiting_region && !first_damage)
+        note_damage({"Data end too early"});
 }
 
 const jbig2_bitmap& jbig2_decoder::page() const {

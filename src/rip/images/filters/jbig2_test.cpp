@@ -716,8 +716,14 @@ TEST(JBIG2, wrongBitsInArithmeticCodesAreTold) {
 
 TEST(JBIG2, aFileThatEndsWithinTheHeaderOfASegmentIsTold) {
     const bytes page = page_segment(30, 10), region = generic_segment(2, picture(30, 10, 5), 0, false, usual[0]);
-    const std::pair<bytes, bool> rests[] = {
-        {{region.begin(), region.begin() + 4}, true}, {{}, false}, {{'\r', '\n'}, false}, {{0, 0, 0}, false}};
+    bytes unrefined = region; // The refinement that shows it is lost but for the first bytes of its number.
+    unrefined[4] = 36;
+    append(unrefined, {0, 0});
+    const std::pair<bytes, bool> rests[] = {{{region.begin(), region.begin() + 4}, true},
+                                            {unrefined, true},
+                                            {{}, false},
+                                            {{'\r', '\n'}, false},
+                                            {{0, 0, 0}, false}};
     for (const auto& [rest, is_damaged] : rests) {
         bytes file = page;
         append(file, rest);
