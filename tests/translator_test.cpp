@@ -477,6 +477,24 @@ TEST(Translator, aPatternIsMadeAnewUnderOtherTransferFunctions) {
     expectAlike(drawnByGhostscript(program), drawnByGhostscript(job), "Ghostscript");
 }
 
+// Interpreters draw the cell for each pattern that is made, and a map has thousands of marks in a few.
+TEST(Translator, marksWithOnePatternMakeItOnce) {
+    const std::string job = R"(
+        /cell { << /PaintType 3 -1 roll /PatternType 1 /TilingType 1 /BBox [0 0 20 20] /XStep 20 /YStep 20
+                   /PaintProc { pop 0 0 10 20 rectfill } >> exch makepattern } def
+        /stripes matrix 1 cell def /moved [1 0 0 1 5 0] 1 cell def /plain matrix 2 cell def
+        0 20 60 { stripes setpattern 0 exch 50 10 rectfill 0.5 setgray 50 0 9 99 rectfill } for
+        moved setpattern 0 80 50 10 rectfill
+        /DeviceRGB setcolorspace 1 0 0 plain setpattern 60 0 40 20 rectfill 0 0 1 plain setpattern 60 40 40 20 rectfill
+        showpage)";
+    const std::string program = translate("level3", job);
+    expectAlike(drawnByUs(program), drawnByUs(job), "our interpreter");
+    expectAlike(drawnByGhostscript(program), drawnByGhostscript(job), "Ghostscript");
+    EXPECT_EQ(runOn("/makepattern { (made ) print systemdict /makepattern get exec } def " + program,
+                    ghostscript + "-sDEVICE=nullpage $F"),
+              "made made made ");
+}
+
 TEST(Translator, shadingsWithMuchDataCanBeUsedAgain) {
     // These are 6000 triangles, all alike.
     const std::string job = R"(

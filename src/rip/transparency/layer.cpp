@@ -32,17 +32,17 @@ tiled_layer::tiled_layer(const pixel_box& area, int colour_count, tiled_layer* b
       column_count(box.x0 < box.x1 ? static_cast<size_t>(column_of(box.x1 - 1) - column_of(box.x0) + 1) : 0),
       tile_size(static_cast<size_t>(colours + 1 + has_shape + (start != nullptr)) * blend_run),
       seeing_rows(start ? static_cast<size_t>(box.y1 - box.y0) : 0),
-      numbers(column_count * static_cast<size_t>(box.y1 - box.y0)) {
-    memory = take_best_buffer(spare, numbers.size() * tile_size);
+      entries(column_count * static_cast<size_t>(box.y1 - box.y0)) {
+    const size_t shared_parts = (entries.size() + blend_run - 1) / blend_run;
+    memory = take_best_buffer(spare, (entries.size() + shared_parts) * tile_size);
 }
 
 layer_pixels tiled_layer::add_tile(int32_t x, int32_t y, bool initialise) {
-    const int32_t left = column_of(x) * blend_run, first = std::max(left, box.x0);
-    made.push_back({first, y, std::min(left + blend_run, box.x1) - first});
-    const auto number = static_cast<uint32_t>(made.size());
-    numbers[place_of(x, y)] = number;
+    made.push_back(tile_at(x, y));
+    const uint32_t entry = entries[place_of(x, y)] = ++parts;
     if (initialise) {
-        const layer_pixels whole = pixels_at(number, left);
+        const int32_t left = column_of(x) * blend_run;
+        const layer_pixels whole = pixels_at(entry, left);
         uint16_t* rest = whole.colour(0);
         if (const layer_pixels beneath = backdrop(x, y)) {
             const int32_t into_tile = x - left;
@@ -51,36 +51,37 @@ layer_pixels tiled_layer::add_tile(int32_t x, int32_t y, bool initialise) {
         // Colours don't count under an alpha of 0, but the formulas read them all the same.
         std::fill(rest, whole.colour(0) + tile_size, uint16_t{0});
     }
-    return pixels_at(number, x);
+    return pixels_at(entry, x);
 }
 
-void tiled_layer::spread(uint32_t& number) {
-    number &= ~is_even;
-    const tile& all = made[number - 1];
-    const layer_pixels first = pixels_at(number, all.x);
-    for (size_t plane = 0; plane < tile_size / blend_run; ++plane) {
-        uint16_t* const values = first.colour(static_cast<int>(plane));
-        std::fill(values + 1, values + all.count, *values);
-    }
+void tiled_layer::spread(uint32_t& entry, int32_t x, int32_t y) {
+    const layer_pixels all = even_pixel(entry);
+    entry = entry & is_guest ? ++parts : (entry & ~is_even) / blend_run + 1;
+    const tile to = tile_at(x, y);
+    const layer_pixels first = pixels_at(entry, to.x);
+    for (int plane = 0; plane < static_cast<int>(tile_size / blend_run); ++plane)
+        std::fill_n(first.colour(plane), to.count, uint16_t{*all.colour(plane)});
 }
 
 layer_pixels tiled_layer::make_even(int32_t x, int32_t y, int32_t count, bool hides) {
-    const int32_t left = column_of(x) * blend_run;
-    if (x != std::max(left, box.x0) || x + count != std::min(left + blend_run, box.x1))
+    const tile whole = tile_at(x, y);
+    if (x != whole.x || count != whole.count)
         return {};
-    uint32_t& number = numbers[place_of(x, y)];
-    if (!number) {
+    uint32_t& entry = entries[place_of(x, y)];
+    if (!entry) {
         if (!hides && sees_backdrop(y))
             return {};
-        made.push_back({x, y, count});
-        number = static_cast<uint32_t>(made.size()) | is_even;
-        const layer_pixels first = pixels_at(number & ~is_even, x);
-        for (size_t plane = 0; plane < tile_size / blend_run; ++plane)
-            *first.colour(static_cast<int>(plane)) = 0;
-    } else if (hides) {
-        number |= is_even;
+        made.push_back(whole);
+        if (next_guest % blend_run == 0)
+            next_guest = parts++ * blend_run;
+        entry = next_guest++ | is_even | is_guest;
+        const layer_pixels all = even_pixel(entry);
+        for (int plane = 0; plane < static_cast<int>(tile_size / blend_run); ++plane)
+            *all.colour(plane) = 0;
+    } else if (hides && !(entry & is_even)) {
+        entry = ((entry - 1) * blend_run + static_cast<uint32_t>(x & (blend_run - 1))) | is_even;
     }
-    return number & is_even ? pixels_at(number & ~is_even, x) : layer_pixels{};
+    return entry & is_even ? even_pixel(entry) : layer_pixels{};
 }
 
 layer_pixels tiled_layer::make_opaque(int32_t x, int32_t y, int32_t count) {
@@ -110,10 +111,10 @@ void tiled_layer::see_backdrop(int32_t y) {
     seeing_rows[static_cast<size_t>(y - box.y0)] = 1;
     start->see_backdrop(y);
     for (size_t column = 0; column < column_count; ++column) {
-        const uint32_t number = numbers[static_cast<size_t>(y - box.y0) * column_count + column];
-        if (!number)
+        if (!entries[static_cast<size_t>(y - box.y0) * column_count + column])
             continue;
-        const auto [x, row, count] = made[(number & ~is_even) - 1];
+        const int32_t place = (column_of(box.x0) + static_cast<int32_t>(column)) * blend_run;
+        const auto [x, row, count] = tile_at(std::max(place, box.x0), y);
         const layer_pixels at = find(x, y), beneath = backdrop(x, y);
         uint16_t *const alpha = at.alpha(), *const own = group_alpha(at, y);
         std::copy_n(alpha, count, own);

@@ -6,7 +6,7 @@
 //
 // Large shapes leave many tiles whose pixels are all alike. Such a tile is even: its first pixel stands for all of
 // them, and the next large shape is composited with that one. Whoever asks for single pixels makes the tile an ordinary
-// one.
+// one. Even tiles take no more memory than their pixel: that of one tile serves for many of them.
 #pragma once
 
 #include "rip/graphics/pagerecord.h"
@@ -76,16 +76,16 @@ public:
     level_buffer memory;
 
     std::span<const tile> tiles() const { return made; }
-    size_t used_bytes() const { return made.size() * tile_size * sizeof(uint16_t); }
+    size_t used_bytes() const { return parts * tile_size * sizeof(uint16_t) + made.size() * sizeof(tile); }
     static int32_t column_of(int32_t x) { return x >> std::countr_zero(unsigned{blend_run}); }
     size_t columns() const { return column_count; } // of tiles
     size_t column_at(int32_t x) const { return static_cast<size_t>(column_of(x) - column_of(box.x0)); }
     // The pixel must lie in the box. `find` answers none where no tile was made.
     layer_pixels find(int32_t x, int32_t y) {
-        uint32_t& number = numbers[place_of(x, y)];
-        if (number & is_even)
-            spread(number);
-        return pixels_at(number, x);
+        uint32_t& entry = entries[place_of(x, y)];
+        if (entry & is_even)
+            spread(entry, x, y);
+        return pixels_at(entry, x);
     }
     layer_pixels make(int32_t x, int32_t y) {
         const layer_pixels found = find(x, y);
@@ -97,8 +97,8 @@ public:
 
     // Returns the pixel that stands for all of an even tile, or none if the tile isn't even.
     layer_pixels find_even(int32_t x, int32_t y) const {
-        const uint32_t number = numbers[place_of(x, y)];
-        return number & is_even ? pixels_at(number & ~is_even, made[(number & ~is_even) - 1].x) : layer_pixels{};
+        const uint32_t entry = entries[place_of(x, y)];
+        return entry & is_even ? even_pixel(entry) : layer_pixels{};
     }
     // The same for a run in one colour that is about to be painted. The tile stays or becomes even if the run covers
     // all of it and its pixels are alike, or if the run hides them: then the caller sets all planes of the pixel.
@@ -120,20 +120,32 @@ private:
     size_t place_of(int32_t x, int32_t y) const {
         return static_cast<size_t>(y - box.y0) * column_count + column_at(x);
     }
-    layer_pixels pixels_at(uint32_t number, int32_t x) const {
-        if (!number)
+    tile tile_at(int32_t x, int32_t y) const {
+        const int32_t left = column_of(x) * blend_run, first = std::max(left, box.x0);
+        return {first, y, std::min(left + blend_run, box.x1) - first};
+    }
+    layer_pixels pixels_at(uint32_t entry, int32_t x) const {
+        if (!entry)
             return {};
-        return {memory.values.get() + (number - 1) * tile_size + (x & (blend_run - 1)), colours};
+        return {memory.values.get() + (entry - 1) * tile_size + (x & (blend_run - 1)), colours};
+    }
+    layer_pixels even_pixel(uint32_t entry) const {
+        const size_t pixel = entry & ~(is_even | is_guest);
+        return {memory.values.get() + pixel / blend_run * tile_size + pixel % blend_run, colours};
     }
     layer_pixels add_tile(int32_t x, int32_t y, bool initialise);
-    void spread(uint32_t& number); // Gives each pixel of an even tile its own values.
+    void spread(uint32_t& entry, int32_t x, int32_t y); // Gives each pixel of an even tile its own values.
 
     const int colours;
     const size_t column_count, tile_size;
     std::vector<uint8_t> seeing_rows; // Each is 1 for a row that sees the backdrop. It is empty for an isolated group.
-    static constexpr uint32_t is_even = uint32_t{1} << 31;
-    // Each place has the number of its tile in `made`, counted from 1, or 0 for none. Even tiles have that bit, too.
-    std::vector<uint32_t> numbers;
+    // The memory has parts of the size of a tile. Each place has an entry: 0 if there is no tile, else the number of
+    // its part, counted from 1. That of an even tile tells which pixel of all parts stands for it, and whether the part
+    // is shared with other such tiles.
+    static constexpr uint32_t is_even = uint32_t{1} << 31, is_guest = uint32_t{1} << 30;
+    std::vector<uint32_t> entries;
+    uint32_t parts = 0;      // So many are in use.
+    uint32_t next_guest = 0; // This is the next pixel of a shared part. With a multiple of blend_run, there is none.
     std::vector<tile> made;
 };
 

@@ -48,6 +48,21 @@ TEST(TiledLayer, onePixelStandsForAllUntilOneDiffers) {
     EXPECT_TRUE(layer.make_even(0, 6, 256, true));
 }
 
+// Groups that are nested deeply are mostly plain areas.
+TEST(TiledLayer, evenTilesTakeTheMemoryOfOne) {
+    std::vector<level_buffer> spare;
+    constexpr int32_t rows = 700;
+    tiled_layer layer({0, 256, 0, rows}, 1, nullptr, false, spare);
+    for (int32_t y = 0; y < rows; ++y)
+        *layer.make_even(0, y, 256, false).colour(0) = static_cast<uint16_t>(y);
+    EXPECT_LT(layer.used_bytes(), size_t{rows} * 256 / 8);
+    for (int32_t y = 0; y < rows; y += 2)
+        *layer.make(100, y).colour(0) = 9999;
+    for (int32_t y = 0; y < rows; ++y)
+        for (const int32_t x : {0, 100, 255})
+            ASSERT_EQ(*layer.find(x, y).colour(0), x == 100 && y % 2 == 0 ? 9999 : y) << x << ' ' << y;
+}
+
 TEST(TiledLayer, seesItsBackdropThroughAGroupWithoutMarks) {
     std::vector<level_buffer> spare;
     tiled_layer page(layer_box, 1, nullptr, false, spare);
