@@ -453,6 +453,16 @@ TEST_F(DistillerSDK, errorsThatAProgramHasReportedAreTold) {
     }
 }
 
+TEST_F(DistillerSDK, theErrorsOfAllJobsInAStreamAreTold) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const PDFFile file = convert("showpage first\x04%!PS\nshowpage second\x04%!PS\nshowpage");
+    EXPECT_PRED_FORMAT2(IsSubstring, "OffendingCommand: first", file.messages);
+    EXPECT_EQ(file.messages.find("second"), file.messages.npos);
+    EXPECT_EQ(losses.describe(),
+              std::vector<std::string>{"1 PostScript error may have cost something (undefined in second)"});
+}
+
 TEST_F(DistillerSDK, aJobWithoutEndStillFinishesItsSheets) {
     const platform::scoped_environment budget("VEXA_WORK_BUDGET", "100000000");
     const PDFFile file = convert("<< /EndPage { exch pop 2 eq dup { 9999 { 1 pop } repeat } if } >> setpagedevice "

@@ -95,7 +95,7 @@ public:
         }
         try {
             // A job that is cut off is not to show the page that it has begun.
-            if (failure && !m_record.failed)
+            if (failure && !m_record.failure)
                 rip::rip_interrupt(m_engine.getContext(), rip::rip_status::interrupt);
             finish();
         } catch (const IEDLError&) {
@@ -186,7 +186,7 @@ private:
                 throwError(errWrite);
             // Behind a job that has failed others may follow, so that its stream is read to the end.
             sendUnchecked({block.data(), size_t(count)});
-            noteFailure();
+            throwIfDead();
             tick();
         }
     }
@@ -207,29 +207,20 @@ private:
         throwFailure();
     }
 
-    // What goes wrong behind the last page that is wanted concerns nobody. What ends the instance, or would go on
-    // without end, is thrown at once.
-    void noteFailure() {
+    // What ends the instance, or would go on without end, is thrown at once.
+    void throwIfDead() {
         if (m_record.pageRangeFinished)
             return m_engine.throwIfAborted();
         m_engine.throwIfCutShort();
-        const bool isAlive = rip::rip_instance_alive(m_engine.getContext());
-        if (isAlive && (m_failure || !m_record.failed))
-            return;
-        try {
-            m_engine.checkForErrors(true);
-            throwError(errRIP, "General failure");
-        } catch (const IEDLError&) {
-            if (!isAlive)
-                throw;
-            m_failure = std::current_exception();
-        }
+        if (!rip::rip_instance_alive(m_engine.getContext()))
+            std::rethrow_exception(CDrunInstance::getFailure(m_engine.getContext()));
     }
 
+    // What goes wrong behind the last page that is wanted concerns nobody.
     void throwFailure() {
-        noteFailure();
-        if (m_failure)
-            std::rethrow_exception(m_failure);
+        throwIfDead();
+        if (m_record.failure && !m_record.pageRangeFinished)
+            std::rethrow_exception(m_record.failure);
     }
 
     void tick() {
@@ -239,8 +230,7 @@ private:
 
     CDistillerRecord m_record;
     CDrunInstance m_engine;
-    std::exception_ptr m_failure; // of the first job in the stream that has failed
-    int64_t m_size = 0;           // So many bytes of the job have been read.
+    int64_t m_size = 0; // So many bytes of the job have been read.
     shared_ptr<DrunVexa::IProgressTick> m_progress;
 };
 

@@ -26,11 +26,6 @@ bool isRangeFinished(rip_context* ctx) {
     return getRecord(ctx).pageRangeFinished || (state && state->is_behind_wanted_pages());
 }
 
-rip_status noteFailure(rip_context* ctx, ps_object*) {
-    getRecord(ctx).failed = true;
-    return rip_status::ok;
-}
-
 // A program that catches an error goes on, or ends early, without what it was doing. That is no news where it does so
 // on purpose, but those that have the error reported were taken by surprise.
 rip_status tellOfCaughtError(rip_context* ctx, ps_object*) {
@@ -43,6 +38,15 @@ rip_status tellOfCaughtError(rip_context* ctx, ps_object*) {
     };
     reportLoss({"PostScript error may have cost something", "PostScript errors may have cost something"},
                nameOf("errorname") + " in " + nameOf("command"));
+    return rip_status::ok;
+}
+
+// Other jobs in the same stream may have failed before. Only the first error is thrown.
+rip_status noteFailure(rip_context* ctx, ps_object* place) {
+    CDistillerRecord& record = getRecord(ctx);
+    if (record.failure)
+        return tellOfCaughtError(ctx, place);
+    record.failure = CDrunInstance::getFailure(ctx);
     return rip_status::ok;
 }
 

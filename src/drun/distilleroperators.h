@@ -5,6 +5,8 @@
 
 #include "rip/kernel/value.h"
 
+#include <exception>
+
 namespace DIZ {
 
 // This is what CDrunStart::job points to in a distiller's instance.
@@ -13,7 +15,7 @@ struct CDistillerRecord {
     DrunVexa::IDistillerCommentHandler* commentHandler = nullptr;
 
     bool pageRangeFinished = false; // It is set when the program has ended after it has shown the last page.
-    bool failed = false;            // It is set when an error has ended the job.
+    std::exception_ptr failure;     // It tells of the error that has ended the job, or the first one of several jobs.
 };
 
 // Registers the operators that the record calls for. They last as long as the job.

@@ -151,6 +151,15 @@ void CDrunInstance::endInput() {
 
 void* CDrunInstance::getJob(rip::rip_context* ctx) { return instanceOf(ctx).m_start.job; }
 
+std::exception_ptr CDrunInstance::getFailure(rip::rip_context* ctx) {
+    try {
+        instanceOf(ctx).checkForErrors(true);
+        throwError(errRIP, "General failure");
+    } catch (const IEDLError&) {
+        return std::current_exception();
+    }
+}
+
 void CDrunInstance::startDrun(const CDrunStart& start) {
     if (m_running)
         throwError(errUndefined);

@@ -6,6 +6,8 @@
 
 #include "rip/kernel/config.h"
 
+#include <exception>
+
 namespace DrunVexa {
 class IAbort;
 class IProgressMonitor;
@@ -66,6 +68,8 @@ public:
     void setTrueTypeNotDef(bool show);
 
     static void* getJob(rip::rip_context* ctx);
+    // Returns what checkForErrors would throw about the error that the engine has just written.
+    static std::exception_ptr getFailure(rip::rip_context* ctx);
     CEDLFS& getFiles() { return m_files; }         // These are the files of %diz% and %temp%.
     CEDLFS& getFontFiles() { return m_fontFiles; } // These are the files of %tscfont%.
     rip::rip_context* getContext() const { return m_context; }

@@ -34,6 +34,9 @@ public:
     CEDLString addFile(const shared_ptr<DIZ::IInputStream>& data, const CEDLString& contentType,
                        const CEDLString& fileName);
 
+    // Returns a key for a page's own dictionary. No other page has it: libgxps 0.3 takes all pages' patterns for one set.
+    CEDLString createPatternKey() { return "p" + std::to_string(++m_lastPattern); }
+
     // Makes a part that nothing refers to yet. Returns null if the image can't be read.
     CXPSPart* createImagePart(const shared_ptr<DIZ::IDOMImage>& image);
 
@@ -50,6 +53,7 @@ private:
     const CEDLString m_folder;
     const shared_ptr<ITransform> m_imageEncoder;
     CXPSPart* m_user = nullptr;
+    uint32_t m_lastPattern = 0;
     std::map<std::pair<uint64_t, int64_t>, CResource> m_resources; // The key is the content's hash and length.
 };
 

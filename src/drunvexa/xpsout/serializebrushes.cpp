@@ -124,7 +124,6 @@ CEDLString CXPSDOMNodeSerializer::definePattern(const IDOMVisualBrush& brush, co
     hashMatrix(brush.getTransform(), look);
     hashValue(brush.getTileMode(), look);
     hashValue(brush.getOpacity(), look);
-    hashValue(state.aliased, look);
     // The thickness of hairlines depends on the scale, so a pattern with some is another one for each scale.
     uint64_t scaledLook = look;
     for (const double factor : {state.matrix.a, state.matrix.b, state.matrix.c, state.matrix.d})
@@ -140,11 +139,10 @@ CEDLString CXPSDOMNodeSerializer::definePattern(const IDOMVisualBrush& brush, co
     shared_ptr<IRAOutputStream> writer;
     m_store->createReaderAndWriter(written, writer);
     CXMLWriter elements(writer, 3);
-    const CEDLString key = "p" + std::to_string(++m_lastPattern);
+    const CEDLString key = m_context.resources.createPatternKey();
     const bool hadHairlines = std::exchange(m_hasHairlines, false);
     std::swap(m_xml, elements);
-    serializeVisualBrush(brush, {.matrix = state.matrix, .aliased = state.aliased, .isRepeated = state.isRepeated},
-                         key);
+    serializeVisualBrush(brush, {.matrix = state.matrix, .isRepeated = state.isRepeated}, key);
     m_xml.finish();
     std::swap(m_xml, elements);
     IInputStream::copyToOpen(written, m_patternElements);
@@ -253,6 +251,7 @@ void CXPSDOMNodeSerializer::serializeVisualBrush(const IDOMVisualBrush& brush, C
     writeTile(m_xml, brush, brush.getViewbox());
     state.matrix = concat(concat(mapViewboxToViewport(brush.getViewbox(), brush.getViewport()), brush.getTransform()),
                           state.matrix);
+    state.aliased = true; // Paths with hard edges would leave gaps between the tiles, so none gets a canvas for them.
     // The property takes exactly one element, while a visual may come to none or several.
     m_xml.startElement("VisualBrush.Visual");
     m_xml.startElement("Canvas");

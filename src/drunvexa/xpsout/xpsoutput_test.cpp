@@ -266,6 +266,7 @@ TEST_F(XPSOutput, marksSharePatterns) {
         uint32_t differences = 100; // samples of the picture
     } cases[] = {
         {"/Pattern cs /P scn 0 0 m 72 0 l 36 72 l f /P scn 0 90 m 72 90 l 36 144 l f", "0 0 m 6 6 l S", 1},
+        {"/Pattern cs /P scn 0 0 72 72 re f 0 90 m 72 90 l 36 144 l f", "0 0 9 9 re f", 1}, // no gaps between the tiles
         {"/X Do 2 0 0 2 0 72 cm /X Do", "0 0 m 6 6 l S", 1},
         {"/X Do 2 0 0 2 0 72 cm /X Do", "0 w 0 0 m 6 6 l S", 2, 2000}, // XPS has no hairlines.
         {"/Pattern cs /Q scn 0 0 m 72 0 l 36 72 l f 0 90 m 72 90 l 36 144 l f", "0 0 m 6 6 l S", 2},
@@ -287,6 +288,26 @@ TEST_F(XPSOutput, marksSharePatterns) {
         EXPECT_EQ(patterns, c.patterns) << c.drawing << c.cell << page;
         EXPECT_LT(countDifferences(source, read(package), 12), c.differences) << c.drawing << c.cell;
     }
+}
+
+// libgxps 0.3 would show the first page's patterns on all others.
+TEST_F(XPSOutput, pagesNeverShareTheKeysOfPatterns) {
+    const CEDLString page = "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Pattern<</P 10 0 R>>>>>>";
+    const CEDLString package = write(
+        openPDF({{2, "<</Type/Pages/MediaBox[0 0 72 144]/Count 2/Kids[3 0 R 5 0 R]>>"},
+                 {3, page},
+                 {4, stream("/Pattern cs /P scn 0 0 72 72 re f")},
+                 {5, page},
+                 {10, stream("0 0 6 6 re f",
+                             "/PatternType 1/PaintType 1/TilingType 2/BBox[0 0 9 9]/XStep 9/YStep 9/Resources<<>>")}}));
+    std::set<CEDLString> keys;
+    for (const char* part : {"/Documents/1/Pages/1.fpage", "/Documents/1/Pages/2.fpage"}) {
+        const CEDLString markup = getPart(package, part);
+        const size_t key = markup.find("x:Key=");
+        ASSERT_NE(key, markup.npos) << part;
+        keys.insert(markup.substr(key, 12));
+    }
+    EXPECT_EQ(keys.size(), 2u);
 }
 
 // libgxps 0.3 strokes nothing where a PathGeometry element has a scaling transform.
