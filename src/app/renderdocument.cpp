@@ -121,6 +121,7 @@ private:
     shared_ptr<IDrunVexa> m_root = IDrunVexa::create();
     CAnnotationPrinter m_annotationPrinter{m_root};
     shared_ptr<IFileReadState> m_readState; // It is null for a pipe.
+    uint64_t m_inputBytes = 0;
     shared_ptr<IDocumentAssembly> m_assembly;
     std::vector<uint32_t> m_pagesBefore; // for each document, and behind the last one: pages are numbered through
 
@@ -146,7 +147,7 @@ private:
 };
 
 // A pipe gives its bytes once and in order, but most formats are read from their end.
-shared_ptr<IInputStream> copyPipe(IEDLTempStore& store, const std::string& path) {
+shared_ptr<IRAInputStream> copyPipe(IEDLTempStore& store, const std::string& path) {
     platform::file pipe;
     if (!pipe.open(path, platform::open_read))
         throwError(errOpenForRead, repairUtf8(path + ": " + platform::system_error_text(errno)));
@@ -169,15 +170,13 @@ void CRun::openAssembly() {
     const CLossScope scope(&losses);
     std::error_code ignored;
     const bool isPipe = std::filesystem::is_fifo(m_options.sourcePath, ignored);
-    shared_ptr<IInputStream> file;
-    if (isPipe) {
-        file = copyPipe(*m_root->getTempStore(), m_options.sourcePath);
-    } else { // A file that can't be opened is the same error for all formats.
-        file = IInputStream::createFromFile(m_root.get(), m_options.sourcePath);
-        file->open();
-        file->close();
+    const shared_ptr<IRAInputStream> file = isPipe ? copyPipe(*m_root->getTempStore(), m_options.sourcePath)
+                                                   : IInputStream::createFromFile(m_root.get(), m_options.sourcePath);
+    file->open(); // A file that can't be opened is the same error for all formats.
+    m_inputBytes = uint64_t(std::max<int64_t>(file->getLength(), 0));
+    file->close();
+    if (!isPipe)
         m_readState = getReadState(file);
-    }
     const shared_ptr<IInput> input = IInput::create(m_root, m_options.inputFormat);
     input->setMode(true);
     input->setOnlyDraws(true);
@@ -380,6 +379,7 @@ CBandJob CRun::planBands(const shared_ptr<IDOMFixedPage>& content, const Rect& b
     job.parameters.width = image.width;
     job.parameters.height = image.height;
     job.parameters.pageFacts = std::make_shared<CPageFacts>();
+    job.parameters.pageFacts->inputBytes = m_inputBytes;
     job.parameters.antiAliasing = uint8_t(m_options.aafactor);
     job.parameters.colorSpace = m_target;
     job.parameters.alpha = image.alpha;

@@ -14,8 +14,8 @@ struct CDistillerRecord {
     uint64_t firstPage = 0, lastPage = 0; // They limit the pages that are written; 0 means no limit.
     DrunVexa::IDistillerCommentHandler* commentHandler = nullptr;
 
-    bool pageRangeFinished = false; // It is set when the program has ended after it has shown the last page.
-    std::exception_ptr failure;     // It tells of the error that has ended the job, or the first one of several jobs.
+    bool pageRangeFinished = false;       // It is set when the program has ended after it has shown the last page.
+    std::exception_ptr failure = nullptr; // It tells of the error that has ended the job, or the first of several jobs.
 };
 
 // Registers the operators that the record calls for. They last as long as the job.

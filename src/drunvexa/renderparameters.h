@@ -30,7 +30,8 @@ class CPageFacts {
 public:
     std::once_flag found;
     bool hasTransparency = false;
-    bool keepsInks = false; // See CPageContext.
+    bool keepsInks = false;  // See CPageContext.
+    uint64_t inputBytes = 0; // A document of many bytes may have pages of many marks.
     // The bands tell each other how much they have done, see platform::work_budget.
     const std::shared_ptr<std::atomic<uint64_t>> work = std::make_shared<std::atomic<uint64_t>>();
 

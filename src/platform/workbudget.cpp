@@ -27,7 +27,10 @@ work_budget::work_budget(uint64_t input_bytes, uint64_t pixels)
     : m_left(room_at_first() + room_for(input_bytes, room_per_byte) + room_for(pixels, room_per_pixel)),
       m_left_to_keep(m_left - room_for(pixels, room_per_pixel)) {}
 
-void work_budget::share(std::shared_ptr<std::atomic<uint64_t>> work_of_page) {
+void work_budget::share(std::shared_ptr<std::atomic<uint64_t>> work_of_page, uint64_t input_bytes) {
+    if (is_spent())
+        return;
+    m_left += room_for(input_bytes, room_per_byte);
     m_of_page = std::move(work_of_page);
     m_most = m_told = m_left;
     static_cast<void>(settle());

@@ -10,9 +10,9 @@
 //         ... // The page has failed.
 //
 // Whoever draws hands the budget on in the context. Some rules keep the result whole and the same everywhere:
-// - Each band has a budget made of the bytes and pixels of the whole page, and all bands together may spend no more
-//   than one such budget. Each tells the others now and then, and at its end, what it has done. So the page fails if
-//   the sum is too much, in whatever order threads take the bands.
+// - Each band has a budget for the whole page, and all bands together may spend no more than one of them. Each tells
+//   the others now and then, and at its end, what it has done. So the page fails if the sum is too much, in whatever
+//   order threads take the bands.
 // - The sum leaves out what one band does for all, and what is kept only while a band is drawn.
 // - A spent budget is an error of the page, not of a mark: nobody leaves out one mark for it and goes on. An engine
 //   returns what stops the page, and its host asks `is_spent` to tell this error from others. The SDK's is
@@ -68,12 +68,12 @@ public:
         return spend_on_shared(units);
     }
     bool is_spent() const { return m_is_spent; }
-    // From now on, counts this band's work together with that of the page's others. It gets no further input.
-    void share(std::shared_ptr<std::atomic<uint64_t>> work_of_page);
+    // From now on, counts this band's work together with that of the page's others. The document's bytes make room for
+    // many marks, but not for what is kept: each thread does so by itself.
+    void share(std::shared_ptr<std::atomic<uint64_t>> work_of_page, uint64_t input_bytes);
     // Tells the other bands what this one has done. Returns false if the budget is spent.
     [[nodiscard]] bool settle() { return !is_spent() && spend_and_tell(0); }
-    // Lets a job that has spent its budget put out what it had finished before. The budget counts as spent all the
-    // same.
+    // Lets a job that has spent its budget put out what it had finished before. It counts as spent all the same.
     void make_room_for_end() {
         constexpr uint64_t ten_seconds = 10'000'000'000;
         if (!m_is_spent)

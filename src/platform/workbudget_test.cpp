@@ -32,7 +32,7 @@ TEST(WorkBudget, bandsOfAPageSpendOneInAnyOrder) {
         const auto sum = std::make_shared<std::atomic<uint64_t>>();
         work_budget first, second;
         for (work_budget* band : {&first, &second})
-            band->share(sum);
+            band->share(sum, 0);
         EXPECT_TRUE(first.spend(99'000'000)); // The second isn't told of it before the end.
         EXPECT_TRUE(second.spend(suffices ? 900'000'000 : 902'000'000));
         EXPECT_TRUE(second.spend_on_shared(50'000'000));

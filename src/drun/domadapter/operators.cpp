@@ -104,7 +104,7 @@ rip_status op_page(rip_context* ctx, ps_object*) {
     if (!context || !context->output) {
         pd_begin_work(ctx);
         if (context && context->facts)
-            ctx->work.share(context->facts->work);
+            ctx->work.share(context->facts->work, context->facts->inputBytes);
     } else if (!ctx->work.is_spent()) // A written page has no pixels.
         ctx->work = platform::work_budget();
     return paint<IDOMFixedPage>(ctx, true,

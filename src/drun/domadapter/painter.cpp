@@ -153,10 +153,12 @@ CPaintTask CPainter::paintGroup(IDOMGroup& group) {
     co_await m_space.leave(place);
 }
 
-// The edges of marks are soft where an output averages several pixels, unless the canvas asks for others.
+// The edges of marks are soft where an output averages several pixels, unless the canvas asks for others. Those of a
+// pattern's cell stay soft, since hard ones would leave gaps between the tiles.
 CPaintTask CPainter::paintCanvas(IDOMCanvas& canvas) {
     const page_params* device = state().page_device;
-    const bool hardens = !m_page.output && canvas.getEdgeMode() == eEdgeAliased && device && device->band_granule > 1;
+    const bool hardens = !m_page.output && !m_around.isInCell && canvas.getEdgeMode() == eEdgeAliased && device &&
+                         device->band_granule > 1;
     {
         const CSurroundingsGuard around(m_around);
         m_around.hardEdges |= hardens;

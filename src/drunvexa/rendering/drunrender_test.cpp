@@ -574,7 +574,6 @@ TEST_F(Renderer, tilesHaveThePixelsOfTheWholePicture) {
     }
 }
 
-// A server renders for weeks.
 // A page that repeats its content must not take the time of its budget in each band.
 TEST_F(Renderer, bandsSpendOneBudget) {
     const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
@@ -600,6 +599,7 @@ TEST_F(Renderer, bandsSpendOneBudget) {
     EXPECT_EQ(errorOf([&] { drawBands(true); }), errTooMuchWork);
 }
 
+// A server renders for weeks.
 TEST_F(Renderer, transparentPagesLeaveNoMemoryBehind) {
     const shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(root.get());
     fillWithImage({0, 0, 12, 6}, rgb, {255, 128, 0});

@@ -699,13 +699,10 @@ void dl_follow_groups(rip_context* ctx, display_list* list, const control_reques
         s.covered.back() = list->box;
 }
 
-rip_status dl_record_control(rip_context* ctx, display_list* list, const control_request& request) {
+rip_status dl_record_control(rip_context*, display_list* list, const control_request& request) {
     dl_store& s = *list->store;
     if (const rip_status status = need_state(s, list, true, false); status != rip_status::ok)
         return status;
-    // Even a group of one pixel takes this long to composite.
-    if (constexpr uint64_t per_group = 5 * platform::work_budget::per_mark; request.code == control::group_begin)
-        RETURN_IF_FAILED(rip_spend(ctx, per_group));
     rip_status error = rip_status::ok;
     auto* mark = put<dl_control>(s, dl_record::control, static_cast<size_t>(request.size), &error);
     if (!mark)

@@ -681,12 +681,12 @@ rip_status compositor::end_group(rip_context* ctx, int32_t id) {
     if (!ended.has_layer)
         return rip_status::ok;
     const std::unique_ptr<layer> group = pop_layer();
-    // Each place for a tile was made ready.
-    constexpr uint64_t per_place = 4, per_tile = 100;
+    // Even a group of one pixel takes its time, and each place for a tile was made ready.
+    constexpr uint64_t per_group = 5 * platform::work_budget::per_mark, per_place = 4, per_tile = 100;
     const pixel_box& box = group->box;
     const auto places = static_cast<uint64_t>((int64_t{box.x1} - box.x0) / blend_run + 1) *
                         static_cast<uint64_t>(std::max(box.y1 - box.y0, 0));
-    RETURN_IF_FAILED(rip_spend(ctx, per_place * places + per_tile * group->tiles().size()));
+    RETURN_IF_FAILED(rip_spend(ctx, per_group + per_place * places + per_tile * group->tiles().size()));
     rip_status status = use_space(ctx);
     if (failed(status))
         return status;
