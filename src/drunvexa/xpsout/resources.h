@@ -34,7 +34,8 @@ public:
     CEDLString addFile(const shared_ptr<DIZ::IInputStream>& data, const CEDLString& contentType,
                        const CEDLString& fileName);
 
-    // Returns a key for a page's own dictionary. No other page has it: libgxps 0.3 takes all pages' patterns for one set.
+    // Returns a key for a page's own dictionary. No other page has it: libgxps 0.3 takes all pages' patterns for one
+    // set.
     CEDLString createPatternKey() { return "p" + std::to_string(++m_lastPattern); }
 
     // Makes a part that nothing refers to yet. Returns null if the image can't be read.

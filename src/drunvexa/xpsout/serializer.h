@@ -136,7 +136,7 @@ private:
     // The hashes of what brushes show. The node stays, so that no other gets its address.
     std::map<const DIZ::IDOMNode*, std::pair<shared_ptr<DIZ::IDOMNode>, uint64_t>> m_visuals;
     std::map<uint64_t, CEDLString> m_patterns; // The keys of the page's resources.
-    DIZ::IEDLTempStore* m_store = nullptr; // It is null where there are no resources.
+    DIZ::IEDLTempStore* m_store = nullptr;     // It is null where there are no resources.
     shared_ptr<DIZ::IOutputStream> m_patternElements;
     bool m_hasHairlines = false; // The pattern that is being written has some.
     platform::work_budget m_budget;
