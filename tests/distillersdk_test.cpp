@@ -436,10 +436,14 @@ TEST_F(DistillerSDK, aJobThatEndsEarlyLeavesTheNextOneInItsStreamAlone) {
         {"<< /EndPage { pop pop false } >> setpagedevice showpage oops" + next, "1\n"},
         {"showpage oops %%BeginDocument: picture.eps\n\x04%!PS-Adobe-3.0 EPSF-3.0\n0 0 9 9 rectfill", "1\n"},
         {"/showpage { systemdict /showpage get exec } def showpage" + next, "2\n"}, // They share what they define.
+        {"showpage oops\n\x04\r\n%!PS\nshowpage", "2\n"},
+        {"showpage quit\n\x04\x1b%-12345X@PJL JOB\r\n@PJL ENTER LANGUAGE=POSTSCRIPT\r\n%!PS\nshowpage \x04\x1b%-12345X",
+         "2\n"},
     };
     for (const auto& c : cases) {
         const PDFFile file = convert(c.stream);
         EXPECT_EQ(file.messages.find("oops") != std::string::npos, c.stream.find("oops") != c.stream.npos) << c.stream;
+        EXPECT_EQ(file.messages.empty(), c.stream.find("oops") == c.stream.npos) << file.messages;
         EXPECT_EQ(file.run("qpdf --show-npages $F"), c.pages) << c.stream;
     }
 }
@@ -461,6 +465,10 @@ TEST_F(DistillerSDK, theErrorsOfAllJobsInAStreamAreTold) {
     EXPECT_EQ(file.messages.find("second"), file.messages.npos);
     EXPECT_EQ(losses.describe(),
               std::vector<std::string>{"1 PostScript error may have cost something (undefined in second)"});
+    // Pages that are missing before the last wanted one may have made another page of it.
+    distiller->setPageFilter(2, 2);
+    EXPECT_PRED_FORMAT2(IsSubstring, "OffendingCommand: oops",
+                        convert("showpage oops\x04%!PS\nshowpage showpage").messages);
 }
 
 TEST_F(DistillerSDK, aJobWithoutEndStillFinishesItsSheets) {

@@ -724,6 +724,21 @@ TEST_F(PdfPages, featuresWorkTogether) {
     });
 }
 
+// Each of the large cells has half a million of the smallest, and thousands of them lie over each point.
+TEST_F(PdfPages, overlappingCellsMayHoldAnyNumberOfTranslucentOnes) {
+    const auto cell = [](const std::string& size, const std::string& step, const std::string& content) {
+        return stream("/PatternType 1 /PaintType 1 /TilingType 2 /Resources 5 0 R /BBox [0 0 " + size + "] " + step,
+                      content);
+    };
+    check({{"",
+            "/Pattern cs /A scn" + cells(0, 8),
+            {cell("40 10", "/XStep 40 /YStep 10", "/Pattern cs /B scn" + cells(0, 4)),
+             cell("1600 1600", "/XStep 30 /YStep 30", "1 g 0 0 1600 1600 re f /Pattern cs /C scn 0 0 1600 1600 re f"),
+             cell("20 .25", "/XStep 20 /YStep .25", "/D gs 10 0 0 .25 0 0 cm BI /W 1 /H 1 /IM true /F /AHx ID 00> EI"),
+             "<< /ca 0.5 >>"},
+            "k.kkk.kk"}});
+}
+
 // Turned cells lie between whole pixels, to which the clips of the inner pattern's marks are rounded. Those may not
 // reach beyond the group's clip.
 TEST_F(PdfPages, groupsInTurnedCellsAreTheSameInAllBands) {

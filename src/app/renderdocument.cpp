@@ -379,7 +379,7 @@ CBandJob CRun::planBands(const shared_ptr<IDOMFixedPage>& content, const Rect& b
     job.parameters.width = image.width;
     job.parameters.height = image.height;
     job.parameters.pageFacts = std::make_shared<CPageFacts>();
-    job.parameters.pageFacts->inputBytes = m_inputBytes;
+    job.parameters.pageFacts->work->inputBytes = m_inputBytes;
     job.parameters.antiAliasing = uint8_t(m_options.aafactor);
     job.parameters.colorSpace = m_target;
     job.parameters.alpha = image.alpha;

@@ -58,13 +58,13 @@ class CDistillerJob {
 public:
     CDistillerJob(const shared_ptr<ISession>& session, const CEDLString& fontDirectory,
                   const CEDLString& resourceDirectory, const CDistillerRecord& record = {},
-                  const CEDLString& deviceSetUp = {})
+                  const CEDLString& serverSetUp = {})
         : m_record(record), m_engine(session) {
         m_engine.startDrun({.startFile = "%lib%distinit.ps",
                             .job = &m_record,
                             .fontDirectory = fontDirectory,
                             .resourceDirectory = resourceDirectory});
-        m_engine.runPostScript(deviceSetUp);
+        m_engine.runPostScript(serverSetUp);
         if (failed(registerDistillerOperators(m_engine.getContext(), m_record)))
             throwError(errUndefined);
     }
@@ -216,10 +216,10 @@ private:
             std::rethrow_exception(CDrunInstance::getFailure(m_engine.getContext()));
     }
 
-    // What goes wrong behind the last page that is wanted concerns nobody.
+    // An earlier job in the stream may have failed, and the last page that is wanted have come all the same.
     void throwFailure() {
         throwIfDead();
-        if (m_record.failure && !m_record.pageRangeFinished)
+        if (m_record.failure)
             std::rethrow_exception(m_record.failure);
     }
 
@@ -241,7 +241,7 @@ void beginDistillerJob(const shared_ptr<ISession>& session, const shared_ptr<IIn
     if (!input || !output)
         throwError(errBadArguments);
     const CDistillerRecord record{settings.pageFilterLow, settings.pageFilterHigh, settings.commentHandler};
-    CDistillerJob(session, settings.fontDevice, settings.resourceDevice, record, makeDistillerDevice(settings))
+    CDistillerJob(session, settings.fontDevice, settings.resourceDevice, record, makeDistillerServer(settings))
         .convert(input, output, settings);
 }
 

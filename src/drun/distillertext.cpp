@@ -181,21 +181,21 @@ CEDLString makeImageParameters(const CEDLString& kind, const CImageSettings& ima
     return text;
 }
 
-CEDLString makeDistillerDevice(const DistillerSettings& settings) {
-    // If a job set the resolution, its `grestoreall` would bring the earlier page device back and lose the page.
-    return settings.resolution == 0 ? ""
-                                    : "true 0 startjob pop << /HWResolution [ " + formatReal(settings.resolution) +
-                                          " dup ] >> setpagedevice false 0 startjob pop\n";
-}
-
-CEDLString makeDistillerSetUp(const DistillerSettings& settings, const CEDLString& pdfDate) {
-    CEDLString text = "<< /TrueTypeNotDef true >> setuserparams\n";
+CEDLString makeDistillerServer(const DistillerSettings& settings) {
+    CEDLString text = "true 0 startjob pop\n<< /TrueTypeNotDef true >> setuserparams\n"
+                      "$error /SubstituteFont distillerstuff /SubstituteFont get put\n";
     if (settings.runPJLProcset)
         text += "(%lib%distpjl.ps) run\n";
     if (settings.runPrologueProcset)
         text += "(%lib%distprologue.ps) run\n";
-    text += makeParameters(settings) + "$error /SubstituteFont distillerstuff /SubstituteFont get put\n" +
-            makeDocumentSetUp(settings, pdfDate);
+    // If a job set the resolution, its `grestoreall` would bring the earlier page device back and lose the page.
+    if (settings.resolution != 0)
+        text += "<< /HWResolution [ " + formatReal(settings.resolution) + " dup ] >> setpagedevice ";
+    return text + "false 0 startjob pop\n";
+}
+
+CEDLString makeDistillerSetUp(const DistillerSettings& settings, const CEDLString& pdfDate) {
+    CEDLString text = makeParameters(settings) + makeDocumentSetUp(settings, pdfDate);
     if (settings.opi)
         text += "systemdict /distillerstuff get begin diststartOPI end\n";
     if (settings.commentHandler)

@@ -22,8 +22,9 @@ CEDLString makeJPEGDictionary(DrunVexa::eJPEGQuality quality, float qFactor);
 // Returns the distiller's parameters for one kind of image, which is "Color", "Gray" or "Mono".
 CEDLString makeImageParameters(const CEDLString& kind, const DrunVexa::CImageSettings& images);
 
-// Returns what gives the page device its resolution. It runs before all else, since it begins the job anew.
-CEDLString makeDistillerDevice(const DrunVexa::DistillerSettings& settings);
+// Returns what all jobs of the stream find, whatever those before them have done. It runs before all else, as a part of
+// the job server.
+CEDLString makeDistillerServer(const DrunVexa::DistillerSettings& settings);
 // Returns what precedes the job: the parameters and the document information.
 CEDLString makeDistillerSetUp(const DrunVexa::DistillerSettings& settings, const CEDLString& pdfDate);
 

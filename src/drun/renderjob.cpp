@@ -406,7 +406,7 @@ void CRenderJob::setUpContext(IDOMFixedPage& page, const CRenderParameters& para
     context.isVisible = [&parameters](const DrunVexa::IOptionalContentDetails& details) {
         return isShownIn(parameters.optionalContent, details, parameters.optionalContentEvent);
     };
-    context.facts = parameters.pageFacts ? parameters.pageFacts : std::make_shared<CPageFacts>();
+    context.facts = parameters.pageFacts ? parameters.pageFacts : std::make_shared<CPageFacts>(parameters.pageWork);
     CPageFacts& facts = *context.facts;
     std::call_once(facts.found, [&] {
         const Rect shown = getShownRectangle(page, parameters);

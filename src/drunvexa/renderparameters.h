@@ -25,15 +25,24 @@ struct CFrameBufferInfo {
 // The flag of this number asks for a node to be in the mask of a rendered image.
 constexpr uint32_t nodeFlagMasked = 11;
 
+// The bands of a page share one budget of work, see platform::work_budget. So do the pictures that take the place of
+// its parts in a written document.
+struct CPageWork {
+    std::atomic<uint64_t> done = 0;   // They tell each other how much they have done.
+    uint64_t inputBytes = 0;          // A document of many bytes may have pages of many marks.
+    std::atomic<uint64_t> pixels = 0; // All pictures together have so many. The bands of one needn't be told.
+};
+
 // These facts hold for a whole page. The first of its bands finds them out for the others.
 class CPageFacts {
 public:
+    explicit CPageFacts(std::shared_ptr<CPageWork> workOfPage = nullptr)
+        : work(workOfPage ? std::move(workOfPage) : std::make_shared<CPageWork>()) {}
+
     std::once_flag found;
     bool hasTransparency = false;
-    bool keepsInks = false;  // See CPageContext.
-    uint64_t inputBytes = 0; // A document of many bytes may have pages of many marks.
-    // The bands tell each other how much they have done, see platform::work_budget.
-    const std::shared_ptr<std::atomic<uint64_t>> work = std::make_shared<std::atomic<uint64_t>>();
+    bool keepsInks = false; // See CPageContext.
+    const std::shared_ptr<CPageWork> work;
 
     // Images and masks that don't suit the page in their own size are brought to another. The keys tell which and to
     // what size.
@@ -67,6 +76,7 @@ struct CRenderParameters {
     uint32_t firstRow = 0, bandRows = 0;
     uint32_t firstColumn = 0, bandColumns = 0;
     std::shared_ptr<CPageFacts> pageFacts; // The bands and tiles of one picture share these. It may be null.
+    std::shared_ptr<CPageWork> pageWork;   // Pictures without pageFacts share this one. It may be null.
     uint8_t depth = 8;                     // A sample has 8 or 16 bits.
     bool machineByteOrder = true;          // With false, the two bytes of 16-bit samples are exchanged.
     // Every pixel is the mean of this many by this many samples.

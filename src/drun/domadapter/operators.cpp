@@ -102,9 +102,10 @@ template<class T, class F> rip_status paint(rip_context* ctx, bool isPage, F&& s
 rip_status op_page(rip_context* ctx, ps_object*) {
     const CPageContext* context = getPageContext(ctx);
     if (!context || !context->output) {
-        pd_begin_work(ctx);
-        if (context && context->facts)
-            ctx->work.share(context->facts->work, context->facts->inputBytes);
+        const std::shared_ptr<CPageWork> work = context && context->facts ? context->facts->work : nullptr;
+        pd_begin_work(ctx, 0, work ? work->pixels.load() : 0);
+        if (work)
+            ctx->work.share({work, &work->done}, work->inputBytes);
     } else if (!ctx->work.is_spent()) // A written page has no pixels.
         ctx->work = platform::work_budget();
     return paint<IDOMFixedPage>(ctx, true,

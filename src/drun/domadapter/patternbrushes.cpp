@@ -269,10 +269,9 @@ private:
     const int32_t m_outer;
 };
 
-// A shading in a cell takes time and memory for each of its pixels. But small cells may be drawn faster if they are
-// whole.
+// A shading in a cell takes time and memory for each of its pixels.
 bool isMuchLarger(const Rect& cell, const Rect& seen) {
-    constexpr double muchLarger = 4, littleWork = 128 * 128; // pixels
+    constexpr double muchLarger = 4, littleWork = 32 * 32; // pixels
     return cell.width * cell.height >= std::max(muchLarger * seen.width * seen.height, littleWork);
 }
 
@@ -403,14 +402,15 @@ shared_ptr<IDOMBrush> CBrushes::fitToMark(shared_ptr<IDOMBrush> brush, Rect boun
 // page shows are returned, and all of any other cell.
 std::vector<Rect> CBrushes::findVisibleParts(const CDOMBox& cell, const Matrix& toDevice, float xStep,
                                              float yStep) const {
-    constexpr double margin = 4; // pixels
+    constexpr double margin = 4, littleWork = 128 * 128; // pixels; such a cell may be drawn faster if it is whole
     const device_box& clip = state().clip->box;
     const Rect page = m_space.paper().value_or(Rect{clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0});
     const Rect whole = cell.toRect();
     Rect covered = whole;
     transformRectBounds(toDevice, covered);
     Matrix toPattern;
-    if (!isMuchLarger(covered, page) || !invertMatrix(toDevice, toPattern))
+    if (covered.width * covered.height < littleWork || !isMuchLarger(covered, page) ||
+        !invertMatrix(toDevice, toPattern))
         return {whole};
     Rect seen = page, around{page.x - margin, page.y - margin, page.width + 2 * margin, page.height + 2 * margin};
     transformRectBounds(toPattern, seen);

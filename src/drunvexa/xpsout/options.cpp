@@ -73,6 +73,7 @@ shared_ptr<IImageDownsamplerTransform> createFinenessLimit(const shared_ptr<IDru
     constexpr float finest = 4800, fine = 1200; // pixels per inch
     const shared_ptr<Downsampler> downsampler = Downsampler::create(root);
     downsampler->setLeastPixels(1 << 24);
+    downsampler->setOnlyHalves(true);
     for (const auto kind : {Downsampler::eGray, Downsampler::eMono}) {
         downsampler->setDownsamplingMethod(kind, IDOMImageDownsamplerFilter::eAverage);
         downsampler->setDownsamplingResolution(kind, fine);

@@ -603,7 +603,11 @@ TEST_F(XPSOutput, hugeMasksFarFinerThanPrintersBecomeCoarser) {
     const struct {
         const char* side;
         int pixels, written;
-    } cases[] = {{"46.08", 4096, 768}, {"92.16", 4096, 4096}, {"0.72", 64, 64}}; // 6400, 3200 and 6400 pixels per inch
+    } cases[] = {// These have 6400, 7200, 3200 and 6400 pixels per inch. Nearly equal sizes share one new image.
+                 {"46.08", 4096, 1024},
+                 {"40.96", 4096, 1024},
+                 {"92.16", 4096, 4096},
+                 {"0.72", 64, 64}};
     for (const auto& [side, pixels, written] : cases) {
         const CEDLString size = std::to_string(pixels).c_str();
         const Assembly source =

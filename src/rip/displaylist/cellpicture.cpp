@@ -126,16 +126,17 @@ public:
 
     uint32_t find(int32_t x, int32_t y) {
         const pixel_box& box = picture.box;
-        const double at = x * row_per_x + y * row_per_y;
+        const int32_t column_x = x - tiles.moved_x, row_y = y - tiles.moved_y; // where the pattern has them
+        const double at = column_x * row_per_x + row_y * row_per_y;
         const int32_t last_row = within(std::floor(at + rows.high), tiles.j0 - 1, tiles.j1);
         for (int32_t j = within(std::ceil(at + rows.low), tiles.j0, tiles.j1 + 1); j <= last_row; ++j) {
             number_range columns{double(tiles.i0), double(tiles.i1)};
             if (tiles.a != 0)
-                columns.narrow((x - box.x1 + 1 - rounding - double{tiles.c} * j) / tiles.a,
-                               (x - box.x0 + rounding - double{tiles.c} * j) / tiles.a);
+                columns.narrow((column_x - box.x1 + 1 - rounding - double{tiles.c} * j) / tiles.a,
+                               (column_x - box.x0 + rounding - double{tiles.c} * j) / tiles.a);
             if (tiles.b != 0)
-                columns.narrow((y - box.y1 + 1 - rounding - double{tiles.d} * j) / tiles.b,
-                               (y - box.y0 + rounding - double{tiles.d} * j) / tiles.b);
+                columns.narrow((row_y - box.y1 + 1 - rounding - double{tiles.d} * j) / tiles.b,
+                               (row_y - box.y0 + rounding - double{tiles.d} * j) / tiles.b);
             const int32_t first_column = within(std::ceil(columns.low), tiles.i0, tiles.i1 + 1);
             for (int32_t i = within(std::floor(columns.high), tiles.i0 - 1, tiles.i1); i >= first_column; --i) {
                 ++cells_tried;
@@ -151,14 +152,14 @@ public:
     uint64_t take_cells_tried() { return std::exchange(cells_tried, 0); }
 
 private:
-    static constexpr double rounding = 0.51; // Cells lie on whole pixels.
-
     static int32_t within(double v, int32_t low, int32_t high) {
         return static_cast<int32_t>(std::clamp(v, double(low), double(high)));
     }
 
     const dl_tiles& tiles;
     const cell_picture& picture;
+    // Cells lie on whole pixels.
+    const double rounding = 0.51 + std::max(std::fabs(tiles.fraction.x), std::fabs(tiles.fraction.y));
     double row_per_x, row_per_y;
     number_range rows;
     uint64_t cells_tried = 0;

@@ -314,6 +314,7 @@ void dl_place(const gstate* gs, const rip_matrix& m, line_state& placement) {
 
 rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* recorded, line_state* current,
                         decltype(dev_class::paint_object) fallback, dev_node* node) {
+    const pixel_box seen = std::exchange(list->seen, {});
     constexpr uint32_t for_all = diff_overprint | diff_overprint_mode | diff_flatness | diff_ctm_size;
     constexpr uint32_t for_strokes =
         diff_stroke_adjust | diff_cap | diff_join | diff_miter_limit | diff_line_width | diff_dash | diff_ctm_shape;
@@ -328,7 +329,12 @@ rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* 
     path_stroke_outline(ctx, list->clip);
     // Up to a pixel of the clip may lie beyond its box, and the list may lie a fraction of one from where it seems to.
     constexpr float margin = 2;
-    const device_box outer = gs->clip->box, inner = list->clip->box;
+    device_box outer = gs->clip->box;
+    const device_box inner = list->clip->box;
+    const bool is_narrowed = seen.x0 < seen.x1;
+    if (is_narrowed)
+        outer = {std::max(outer.x0, static_cast<float>(seen.x0)), std::min(outer.x1, static_cast<float>(seen.x1)),
+                 std::max(outer.y0, static_cast<float>(seen.y0)), std::min(outer.y1, static_cast<float>(seen.y1))};
     if (culls && (inner.x0 + fx > outer.x1 + margin || inner.x1 + fx < outer.x0 - margin ||
                   inner.y0 + fy > outer.y1 + margin || inner.y1 + fy < outer.y0 - margin))
         return rip_status::handled;
@@ -357,6 +363,13 @@ rip_status dl_list_play(rip_context* ctx, display_list* list, const line_state* 
         player->y0 = static_cast<int32_t>(std::clamp(std::floor(outer.y0), -1e9F, 1e9F)) - margin_of_marks;
         player->y1 = static_cast<int32_t>(std::clamp(std::ceil(outer.y1), -1e9F, 1e9F)) + margin_of_marks;
         dl_set_line_state(gs, *recorded, dx, dy);
+        if (is_narrowed) {
+            const ps_owner pixels = path_of_region(ctx, region_new_rect(ctx, seen.x0, seen.y0, seen.x1, seen.y1));
+            if (!pixels)
+                return rip_status::VMerror;
+            RETURN_IF_FAILED(gs_clip_with_path(ctx, pixels, fill_rule::nonzero));
+            RETURN_IF_FAILED(send_clip_path(ctx, pixels, fill_rule::nonzero, node));
+        }
         if (list->marks_inside_clip)
             return rip_status::ok;
         ps_owner clip = ps_share(ctx, list->clip);

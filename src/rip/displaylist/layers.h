@@ -2,6 +2,7 @@
 // layer is what consecutive marks of one colour paint. They are numbered as the marks follow each other.
 #pragma once
 
+#include "rip/graphics/control.h"
 #include "rip/graphics/device.h"
 #include "rip/graphics/region.h"
 
@@ -12,6 +13,7 @@ namespace rip {
 class dl_layer_view {
 public:
     virtual rip_status paint(rip_context* ctx, const region& pixels, int32_t layer) = 0;
+    virtual void follow(const control_request&) {} // It lies between the marks.
 
 protected:
     ~dl_layer_view() = default;

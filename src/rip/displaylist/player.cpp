@@ -30,6 +30,12 @@ private:
     const float kept;
 };
 
+// True if the player can tell which pixels the mark paints in a cell.
+bool has_pixels(const dl_mark& mark) {
+    return mark.kind == dl_record::path || mark.kind == dl_record::same_path || mark.kind == dl_record::region ||
+           mark.kind == dl_record::glyphs;
+}
+
 } // namespace
 
 rip_status region_of_glyphs(rip_context* ctx, glyph_run run, region*& all) {
@@ -463,7 +469,9 @@ rip_status dl_player::apply_colour(const dl_colour_item* item) {
 
 rip_status dl_player::play_mark(const dl_mark* mark) {
     const bool is_sent_once = mark->kind == dl_record::control || mark->kind == dl_record::marker;
-    if (found_layers && is_sent_once)
+    if (found_layers && mark->kind == dl_record::control)
+        found_layers->follow(static_cast<const dl_control*>(mark)->with_record());
+    if (found_layers && (is_sent_once || !has_pixels(*mark)))
         return rip_status::ok;
     if (shown_layers && !is_sent_once)
         return begins_layer() ? shown_layers->paint(ctx, layer, node) : rip_status::ok;
@@ -494,6 +502,12 @@ rip_status dl_player::play_mark(const dl_mark* mark) {
     }
     case dl_record::list:
         return play_list(mark);
+    case dl_record::cells: {
+        const auto* record = static_cast<const dl_cells_mark*>(mark);
+        const device_point by = exact_move();
+        return pattern_tiles_play(ctx, record->pattern, record->is_stroke,
+                                  {record->moved.x + by.x, record->moved.y + by.y}, node);
+    }
     case dl_record::blend:
     case dl_record::blend_shaped:
         return play_blend(mark);

@@ -680,6 +680,31 @@ rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* ot
     return rip_status::ok;
 }
 
+rip_status dl_record_cells(rip_context* ctx, display_list* list, pattern_record* pattern, bool is_stroke,
+                           device_point moved, double marks) {
+    dl_store& s = *list->store;
+    RETURN_IF_FAILED(need_state(s, list, true));
+    rip_status error = rip_status::ok;
+    auto* mark = put<dl_cells_mark>(s, dl_record::cells, 0, &error);
+    if (!mark)
+        return error;
+    mark->pattern = pattern;
+    mark->is_stroke = is_stroke;
+    mark->moved = moved;
+    s.marks_of_patterns += marks;
+    s.keep(pattern);
+    if (pattern->dictionary)
+        s.keep(pattern->dictionary);
+    rip_path* const clip = ctx->gs->clip;
+    path_stroke_outline(ctx, clip);
+    const uint32_t flags = pattern->tiling->cell->flags;
+    reaches(s, mark, pixels_of(clip->box));
+    list->flags |= dl_has_patterns | dl_has_controls | (flags & ~uint32_t{dl_has_transparency | dl_has_overprint});
+    grow_box(ctx, list, clip->box, 0, 0, flags & (dl_has_transparency | dl_has_overprint));
+    list->marks_inside_clip = false; // The cells end where the clip does.
+    return rip_status::ok;
+}
+
 void dl_follow_groups(rip_context* ctx, display_list* list, const control_request& request) {
     constexpr device_box nothing{1, 0, 1, 0}, everything{-1e6F, 1e6F, -1e6F, 1e6F};
     dl_store& s = *list->store;

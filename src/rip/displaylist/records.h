@@ -40,7 +40,8 @@ enum class dl_record : uint8_t {
     region,
     glyphs,
     image,
-    list, // Another list is drawn.
+    list,  // Another list is drawn.
+    cells, // The cells of a pattern are painted within the clip.
     blend,
     blend_shaped,
     control,
@@ -102,6 +103,11 @@ struct dl_same_path : dl_mark {
 struct dl_list_mark : dl_mark {
     struct display_list* list; // The store keeps it alive.
     line_state placement;
+};
+struct dl_cells_mark : dl_mark {
+    struct pattern_record* pattern; // The store keeps it alive.
+    bool is_stroke;                 // The cells fill a stroke.
+    device_point moved;             // They lie so far from where the pattern has them.
 };
 struct dl_blend : dl_mark {
     blend_params params; // The blend's colour follows as a dl_colour, and then its data.

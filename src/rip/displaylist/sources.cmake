@@ -12,6 +12,7 @@ rip_folder(displaylist
     pagelist.cpp
     player.cpp
     record.cpp
+    seencells.cpp
     shapes.cpp
     store.cpp
     stream.cpp

@@ -91,6 +91,7 @@ void dl_store::clear(bool all) {
     first_intent = {};
     dot_styles.clear();
     forget_pixels();
+    cover.reset();
     records.clear(ctx, all);
     mask_samples.clear(ctx, true);
     if (is_page) {
@@ -99,6 +100,7 @@ void dl_store::clear(bool all) {
     }
     extents.clear();
     marks = 0;
+    marks_of_patterns = 0;
     rows_across = 0;
     picture_bytes = 0;
     std::fill(std::begin(items), std::end(items), dl_position{});

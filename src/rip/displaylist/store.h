@@ -95,7 +95,8 @@ struct dl_store {
         bool always = false;
     };
     std::vector<extent> extents;
-    uint32_t marks = 0; // This many marks were written since the list was cleared.
+    uint32_t marks = 0;           // This many marks were written since the list was cleared.
+    double marks_of_patterns = 0; // So many more have the cells that dl_record_cells noted.
     // These rows of images and masks run across the bands, so that each band reads all of them.
     int64_t rows_across = 0;
 
@@ -160,6 +161,8 @@ struct dl_store {
     bool lacks_pixels = false;
     std::optional<std::vector<fine_layer>> layers; // A cell of a few pixels is painted with these, once they are found.
     std::shared_ptr<const cell_picture> picture;   // A cell of very many marks is painted with it, once it is drawn.
+    // These pixels of a cell hide what lies beneath them, once that was asked. Null stands for none.
+    std::optional<ps_owner<region*>> cover;
     // The pixels of a cell's marks are found once for all that is painted with the pattern. They are counted, and
     // belong to the mark in this place of `records`.
     std::unordered_map<uint64_t, region*> mark_pixels;
@@ -195,7 +198,7 @@ struct dl_store {
     // the pixels of thousands of cells.
     double work_in_marks() const {
         constexpr double bytes_per_mark = 1000;
-        return marks + static_cast<double>(bytes()) / bytes_per_mark;
+        return marks + marks_of_patterns + static_cast<double>(bytes()) / bytes_per_mark;
     }
 };
 
@@ -221,6 +224,10 @@ rip_status dl_record_image_data(rip_context* ctx, display_list* list, const imag
 rip_status dl_record_image_end(rip_context* ctx, display_list* list);
 rip_status dl_record_blend(rip_context* ctx, display_list* list, const blend_params& params, bool shaped);
 rip_status dl_record_list(rip_context* ctx, display_list* list, display_list* other, const line_state& placement);
+// Records that the pattern's cells are painted within the current clip, `moved` from where the pattern has them. They
+// have so many marks.
+rip_status dl_record_cells(rip_context* ctx, display_list* list, pattern_record* pattern, bool is_stroke,
+                           device_point moved, double marks);
 rip_status dl_record_control(rip_context* ctx, display_list* list, const control_request& request);
 // The list is told of each request, before it is recorded, to know which groups are open.
 void dl_follow_groups(rip_context* ctx, display_list* list, const control_request& request);

@@ -9,7 +9,8 @@
 // Patterns may lie within the cells of patterns, and their marks are recorded there. If each of them were recorded for
 // each inner cell, every level would multiply their number. Where they become many, the pixels that can be seen take
 // their place (cellpicture.h). Where these can't, as in a cell with translucent marks, a mark is recorded once for all
-// cells, whatever else the cell holds.
+// cells, whatever else the cell holds. Of very many marks only the pattern itself is recorded, and its cells are
+// painted wherever the outer cell is, as far as they can be seen there (seencells.h).
 #include "rip/displaylist/tiles.h"
 
 #include "rip/displaylist/cellpicture.h"
@@ -17,6 +18,7 @@
 #include "rip/displaylist/finecells.h"
 #include "rip/displaylist/imageplayer.h"
 #include "rip/displaylist/player.h"
+#include "rip/displaylist/seencells.h"
 #include "rip/graphics/pagerecord.h"
 #include "rip/graphics/transparency.h"
 #include "rip/kernel/vm.h"
@@ -78,6 +80,7 @@ struct tile_frame {
     bool may_miss_pixels;     // False if missing_pixels needn't look.
     dl_joined_pixels* joined; // owned; null unless each mark is filled once for all cells
     dl_layer_painter* layers; // owned; null unless the cell's layers are drawn in place of its marks
+    dl_seen_cells* seen;      // owned; null if all cells are drawn
     repeated_column repeated;
 
     ps_value run(cont_frame& frame) {
@@ -168,8 +171,9 @@ struct tile_frame {
         const int32_t own = tiles.column_dx(repeated.number), direction = step > 0 ? 1 : -1;
         // Finds the cells from left to right. Each has the pixels up to where the next one begins.
         std::vector<int32_t> columns(static_cast<size_t>(std::max(x1 - x0, 0)));
-        auto cell =
-            static_cast<int32_t>(std::floor((x0 - repeated.x0 + own) / static_cast<double>(step))) - 2 * direction;
+        const int32_t moved = tiles.moved_x;
+        auto cell = static_cast<int32_t>(std::floor((x0 - moved - repeated.x0 + own) / static_cast<double>(step))) -
+                    2 * direction;
         for (int32_t x = x0; x < x1; ++x) {
             while (repeated.x0 - own + tiles.column_dx(cell + direction) <= x)
                 cell += direction;
@@ -197,7 +201,7 @@ struct tile_frame {
                     --j;
                 }
             }
-            if (dl_box_misses_clip(ctx, cell->clip->box, dx, dy))
+            if ((seen && !seen->next(column, row, cell->seen)) || dl_box_misses_clip(ctx, cell->clip->box, dx, dy))
                 continue;
             cell->replayed = cell->recorded;
             cell->replayed.ctm.tx += static_cast<float>(now & last_column ? dx + 1 : dx);
@@ -334,6 +338,7 @@ struct tile_frame {
             joined->clear(frame.ctx);
         delete std::exchange(joined, nullptr);
         delete std::exchange(layers, nullptr);
+        delete std::exchange(seen, nullptr);
         ps_unref(frame.ctx, tiles.cell);
         ps_unref(frame.ctx, repeated.mark_clip);
         return true;
@@ -364,6 +369,34 @@ tile_frame* push_tile_frame(rip_context* ctx, pattern_record* pattern, bool is_s
     frame->is_group = !is_plain_in_cell(*pattern->tiling->cell, node);
     return frame;
 }
+
+// The cells of a pattern are a mark of a list.
+struct recorded_cells_frame {
+    enum class step : uint8_t { paint, restore, finished };
+    pattern_record* pattern; // The list keeps it.
+    dev_node* node;
+    device_point moved;
+    bool is_stroke;
+    step at;
+
+    ps_value run(cont_frame& frame) {
+        rip_context* ctx = frame.ctx;
+        if (at == step::paint) {
+            at = step::restore;
+            const rip_status status = pattern_tiles_begin(ctx, pattern, is_stroke, node, moved);
+            if (status != rip_status::handled)
+                return status;
+        }
+        if (at == step::finished)
+            return rip_status::ok;
+        at = step::finished;
+        return gs_restore_to(ctx, node, saved_kind::pattern);
+    }
+    void leave(rip_context* ctx) const {
+        if (at != step::finished)
+            static_cast<void>(gs_restore_to(ctx, node, saved_kind::pattern));
+    }
+};
 
 // ----- which cells are painted
 
@@ -483,7 +516,7 @@ repeated_column choose_column(const rip_context* ctx, const tiling_data& pattern
     constexpr uint32_t unfit = dl_has_blending | dl_has_overprint | dl_has_stencil;
     repeated_column column{};
     const display_list& cell = *pattern.cell;
-    const page_params* page = ctx->gs->page_device;
+    const page_params* page = ctx->gs->device_flags & dev_recorder ? nullptr : ctx->gs->page_device;
     const float step = tiles.column_step(), pitch = std::abs(step);
     const bool fits_pixels = step == std::round(step);
     const bool overprints = pattern.paint_type == 2 && ctx->gs->overprint(); // as its mark does
@@ -501,7 +534,8 @@ repeated_column choose_column(const rip_context* ctx, const tiling_data& pattern
     // The gap between two cells belongs to both: thin marks may reach into it.
     const int32_t gap = std::clamp((narrowest - (marks.x1 - marks.x0)) / 2, 0, static_cast<int32_t>(mark_margin));
     column.number =
-        static_cast<int32_t>(std::ceil((paper.x0 + gap - marks.x0) / static_cast<double>(step))) + (step > 0 ? 1 : -1);
+        static_cast<int32_t>(std::ceil((paper.x0 - tiles.moved_x + gap - marks.x0) / static_cast<double>(step))) +
+        (step > 0 ? 1 : -1);
     column.x0 = marks.x0 - gap + tiles.column_dx(column.number);
     column.x1 = column.x0 + widest;
     if (column.x0 >= paper.x0 && column.x1 <= paper.x1)
@@ -528,22 +562,28 @@ void note_cells_in_list(rip_context* ctx, dev_node* node) {
     own.move_to(shared);
 }
 
-// Patterns in patterns can make any number of marks out of a few bytes. Where there are many, they aren't drawn cell by
-// cell. The edges of turned cells may then share pixels, so usual patterns are left as they are. All bands of a page
-// agree.
-bool has_many_marks(const rip_context* ctx, const tile_frame& frame, const tile_grid& grid) {
+// Returns how many marks all cells of a page have, or of the cell in which they are recorded. All bands agree.
+double marks_in_cells(const rip_context* ctx, const tile_frame& frame, const tile_grid& grid) {
     const bool is_recorded = ctx->gs->device_flags & dev_recorder;
     const display_list& cell = *frame.pattern->tiling->cell;
-    const double many = !is_recorded ? 2e6 : cell.flags & dl_has_cells ? 2e3 : 2e4;
     const page_params* page = ctx->gs->page_device;
     const pixel_box paper = page ? page->device_box : pixel_box{};
-    const device_box page_area{static_cast<float>(paper.x0), static_cast<float>(paper.x1), static_cast<float>(paper.y0),
-                               static_cast<float>(paper.y1)};
+    const auto moved_x = static_cast<float>(frame.tiles.moved_x), moved_y = static_cast<float>(frame.tiles.moved_y);
+    const device_box page_area{static_cast<float>(paper.x0) - moved_x, static_cast<float>(paper.x1) - moved_x,
+                               static_cast<float>(paper.y0) - moved_y, static_cast<float>(paper.y1) - moved_y};
     const dl_tiles tiles = is_recorded || !page ? frame.tiles : tiles_within(grid, page_area);
     const bool repeats = frame.repeated.at != repeated_column::step::none;
     const double columns = 1.0 + tiles.i1 - tiles.i0, rows = 1.0 + tiles.j1 - tiles.j0;
     const double cells = !repeats ? columns * rows : tiles.lies_on_side() ? columns : rows;
-    return cells * cell.store->work_in_marks() > many;
+    return cells * cell.store->work_in_marks();
+}
+
+// Patterns in patterns can make any number of marks out of a few bytes. Where there are many, they aren't drawn cell by
+// cell. The edges of turned cells may then share pixels, so usual patterns are left as they are.
+double many_marks(const rip_context* ctx, const display_list& cell) {
+    if (!(ctx->gs->device_flags & dev_recorder))
+        return 2e6;
+    return cell.flags & dl_has_cells ? 2e3 : 2e4;
 }
 
 // Sets the frame up to read the cell's list once for all cells.
@@ -668,25 +708,35 @@ rip_status dl_joined_pixels::join_last_two(rip_context* ctx) {
     return rip_status::ok;
 }
 
-rip_status dl_joined_pixels::fill(rip_context* ctx, dev_node* node) {
+rip_status dl_joined_pixels::take(rip_context* ctx, ps_owner<region*>& all) {
     while (parts.size() > 1)
         RETURN_IF_FAILED(join_last_two(ctx));
-    if (parts.empty())
-        return rip_status::ok;
-    const ps_holder held(ctx, parts.front().pixels);
-    region* const all = std::exchange(parts, {}).front().pixels;
-    return send_filled_region(ctx, all, node);
+    all = {};
+    if (!parts.empty())
+        all = {ctx, std::exchange(parts, {}).front().pixels};
+    return rip_status::ok;
+}
+
+rip_status dl_joined_pixels::fill(rip_context* ctx, dev_node* node) {
+    ps_owner<region*> all;
+    RETURN_IF_FAILED(take(ctx, all));
+    return all ? send_filled_region(ctx, all, node) : rip_status::ok;
 }
 
 int32_t dl_tiles::dx(int32_t i, int32_t j) const {
-    return whole(static_cast<double>(a) * i + static_cast<double>(c) * j);
+    return whole(static_cast<double>(a) * i + static_cast<double>(c) * j + fraction.x) + moved_x;
 }
 int32_t dl_tiles::dy(int32_t i, int32_t j) const {
-    return whole(static_cast<double>(b) * i + static_cast<double>(d) * j);
+    return whole(static_cast<double>(b) * i + static_cast<double>(d) * j + fraction.y) + moved_y;
 }
 device_point dl_tiles::exact_place(int32_t i, int32_t j) const {
-    return {static_cast<float>(static_cast<double>(a) * i + static_cast<double>(c) * j),
-            static_cast<float>(static_cast<double>(b) * i + static_cast<double>(d) * j)};
+    return {static_cast<float>(static_cast<double>(a) * i + static_cast<double>(c) * j + fraction.x + moved_x),
+            static_cast<float>(static_cast<double>(b) * i + static_cast<double>(d) * j + fraction.y + moved_y)};
+}
+void dl_tiles::move(device_point by) {
+    moved_x = whole(by.x);
+    moved_y = whole(by.y);
+    fraction = {by.x - static_cast<float>(moved_x), by.y - static_cast<float>(moved_y)};
 }
 
 int32_t dl_tiles::distance_right(int32_t i, int32_t j) const {
@@ -803,7 +853,25 @@ std::vector<pixel_box> dl_find_seen_parts(rip_context* ctx, dev_node* node, cons
     return parts;
 }
 
-rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool is_stroke, dev_node* node) {
+rip_status pattern_tiles_play(rip_context* ctx, pattern_record* pattern, bool is_stroke, device_point moved,
+                              dev_node* node) {
+    RETURN_IF_FAILED(gs_push(ctx));
+    ctx->gs->saved->kind = saved_kind::pattern;
+    ctx->gs->mark_context = 0;
+    auto* const frame = ps_push_frame<recorded_cells_frame>(ctx, 0, "@displaypattern"_n);
+    if (!frame) {
+        static_cast<void>(gs_restore_to(ctx, node, saved_kind::pattern));
+        return rip_status::execstackoverflow;
+    }
+    frame->pattern = pattern;
+    frame->node = node;
+    frame->moved = moved;
+    frame->is_stroke = is_stroke;
+    return rip_status::again;
+}
+
+rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool is_stroke, dev_node* node,
+                               device_point moved) {
     constexpr uint32_t overprint_flags = paint_overprint | paint_overprint_mode;
     const tiling_data& t = *pattern->tiling;
     gstate* gs = ctx->gs;
@@ -827,9 +895,15 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
             (t.cell->recorded.paint_flags & ~overprint_flags) | (gs->paint_flags & overprint_flags);
     if (t.cell->is_fine)
         return paint_fine_cells(ctx, pattern, area, is_stroke, node);
-    const dl_tiles image_tiles = tiles_within(grid, area);
+    // Here the cells would lie if they weren't moved.
+    const device_box unmoved{area.x0 - moved.x, area.x1 - moved.x, area.y0 - moved.y, area.y1 - moved.y};
+    dl_tiles image_tiles = tiles_within(grid, unmoved);
     limit_cells(grid, marks);
-    const dl_tiles tiles = tiles_within(grid, area);
+    dl_tiles tiles = tiles_within(grid, unmoved);
+    for (dl_tiles* const t : {&image_tiles, &tiles}) {
+        t->area = area;
+        t->move(moved);
+    }
     if (tiles.i0 > tiles.i1 || tiles.j0 > tiles.j1)
         return rip_status::handled;
 
@@ -849,9 +923,10 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
         frame->repeated = choose_column(ctx, t, tiles);
     const bool may_fill = !overlap && gs->device_flags & dev_takes_regions;
     const bool plays_once = may_fill && may_play_once(ctx, *t.cell, image_tiles);
-    const bool may_join = may_fill && !(t.cell->flags & dl_has_image);
+    const bool may_join = may_fill && !(t.cell->flags & (dl_has_image | dl_has_patterns));
     note_cells_in_list(ctx, node);
-    const bool has_many = has_many_marks(ctx, *frame, grid);
+    const double mark_count = marks_in_cells(ctx, *frame, grid);
+    const bool has_many = mark_count > many_marks(ctx, *t.cell);
     // On the page, upright cells that don't overlap are filled in whole rows, which is the fastest way.
     const bool fills_rows = may_join && tiles.is_upright() && !(gs->device_flags & dev_recorder);
     if (has_many && !fills_rows && dl_pictured_cells::is_possible(ctx, *pattern, tiles)) {
@@ -861,11 +936,29 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
         if (failed(status) || frame->layers)
             return failed(status) ? status : rip_status::again;
     }
+    // A cell of another pattern often shows a small part of very many marks. So they are painted where it is. An image
+    // that fills its cells is a single mark.
+    constexpr double most_recorded = 2e5;
+    const bool is_one_image = plays_once && t.cell->flags & dl_has_image;
+    if (display_list* const list = recording_list(node);
+        mark_count > most_recorded && !is_one_image && list && list->is_pattern_cell) {
+        ps_pop_frame(ctx);
+        const rip_status status = dl_record_cells(ctx, list, pattern, is_stroke, moved, mark_count);
+        return failed(status) ? status : rip_status::handled;
+    }
     if (may_join && has_many) {
         frame->joined = frame->tiles.joined = new dl_joined_pixels;
         frame->repeated.at = repeated_column::step::none;
     } else if (!plays_once) {
-        return rip_status::again;
+        const bool takes_long = has_many || t.cell->flags & dl_has_patterns;
+        if (!overlap || !takes_long)
+            return rip_status::again;
+        frame->seen = new dl_seen_cells;
+        const rip_status status = frame->seen->find(ctx, *pattern, frame->tiles, node);
+        if (!failed(status))
+            return rip_status::again;
+        ps_pop_frame(ctx);
+        return status;
     }
 
     const rip_status status = play_once(ctx, *frame);

@@ -37,6 +37,8 @@ public:
     void clear(rip_context* ctx);
     // Keeps a region that may be borrowed.
     rip_status add(rip_context* ctx, region* pixels);
+    // Hands over the pixels of all, or null if there are none, and forgets them.
+    rip_status take(rip_context* ctx, ps_owner<region*>& all);
     // Fills what was added, and forgets it.
     rip_status fill(rip_context* ctx, dev_node* node);
 
@@ -57,6 +59,10 @@ struct dl_tiles {
     region* cell;           // The cell at (0, 0) may show this counted region.
     // If there is one, it takes the pixels in place of the device.
     dl_joined_pixels* joined = nullptr;
+    // The cells lie so far from where the pattern has them, as they are marks in a cell of another pattern: first by
+    // whole pixels, then by less than one.
+    int32_t moved_x = 0, moved_y = 0;
+    device_point fraction{};
 
     int32_t dx(int32_t i, int32_t j) const;
     int32_t dy(int32_t i, int32_t j) const;
@@ -66,6 +72,7 @@ struct dl_tiles {
     bool lies_on_side() const { return a == 0; }
     float column_step() const { return lies_on_side() ? c : a; }
     int32_t column_dx(int32_t number) const { return lies_on_side() ? dx(0, number) : dx(number, 0); }
+    void move(device_point by);
     // The pixels from an upright cell to its neighbour in each direction of device space.
     int32_t distance_right(int32_t i, int32_t j) const;
     int32_t distance_up(int32_t i, int32_t j) const;
@@ -87,7 +94,11 @@ rip_status dl_find_seen_pixels(rip_context* ctx, const pattern_record& pattern, 
 std::vector<pixel_box> dl_find_seen_parts(rip_context* ctx, dev_node* node, const pixel_box& box);
 
 // Paints the cells of a tiling pattern that meet the current clip. After `again` it has pushed frames.
-rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool is_stroke, dev_node* node);
+rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool is_stroke, dev_node* node,
+                               device_point moved = {});
+// Does so for a mark of a list, and then brings back the state before it.
+rip_status pattern_tiles_play(rip_context* ctx, pattern_record* pattern, bool is_stroke, device_point moved,
+                              dev_node* node);
 
 // Makes a counted region of the pixels that a run of glyphs covers.
 rip_status region_of_glyphs(rip_context* ctx, glyph_run run, region*& all);

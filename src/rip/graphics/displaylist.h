@@ -26,6 +26,7 @@ enum dl_flags : uint32_t {
     dl_has_stencil = 0x2000,  // An image is a stencil, and may be dithered where it lies on the page.
     dl_has_cells = 0x4000,    // Marks were recorded for each cell of a pattern.
     dl_has_fill = 0x8000,
+    dl_has_patterns = 0x10000, // A mark stands for all cells of a pattern.
 };
 
 // Its object type is type_display_list.
@@ -49,6 +50,8 @@ struct display_list : ps_object {
     // A list moves by whole pixels. The cells of a turned pattern lie between those, and have to meet, so their paths
     // and images are moved by this much more.
     device_point fraction;
+    // Later cells of a pattern cover all other pixels of the one that is drawn next. If the box is empty, nobody knows.
+    pixel_box seen;
 
     // Draws the list. It returns `again` when a frame was pushed, and `handled` when there is nothing to draw. `ok`
     // means that the list doesn't fit the state `current`: the caller must draw the content in another way.

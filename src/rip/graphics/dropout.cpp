@@ -156,6 +156,7 @@ dropout_converter::~dropout_converter() {
     mem_free(ctx, rows.items);
     mem_free(ctx, columns.items);
     mem_free(ctx, marks.items);
+    mem_free(ctx, spare.items);
 }
 
 void dropout_converter::begin(device_point p) {
@@ -211,16 +212,64 @@ void dropout_converter::advance(point to) {
     most = {std::max(most.x, to.x), std::max(most.y, to.y)};
 }
 
-void dropout_converter::append(crossing_list& list, const crossing& item) {
-    if (list.count == list.capacity) {
-        const uint32_t capacity = list.capacity * 2 + 256;
-        if (capacity > uint32_t{1} << 30 || !mem_resize(ctx, list.items, capacity)) {
-            failed = true;
-            return;
-        }
-        list.capacity = capacity;
+bool dropout_converter::reserve(crossing_list& list, uint64_t more) {
+    const uint64_t wanted = list.count + more;
+    if (wanted <= list.capacity)
+        return true;
+    const uint64_t capacity = std::max<uint64_t>(wanted, list.capacity * uint64_t{2}) + 256;
+    if (capacity > uint32_t{1} << 30 || !mem_resize(ctx, list.items, capacity)) {
+        failed = true;
+        return false;
     }
-    list.items[list.count++] = item;
+    list.capacity = static_cast<uint32_t>(capacity);
+    return true;
+}
+
+void dropout_converter::append(crossing_list& list, const crossing& item) {
+    if (reserve(list, 1))
+        list.items[list.count++] = item;
+}
+
+// An outline crosses up to thousands of lines, but each of them only a few times. So the crossings are dealt out to
+// their lines first, and then each line is sorted by itself.
+void dropout_converter::sort(crossing_list& list) {
+    crossing *const items = list.items, *const end = items + list.count;
+    int32_t first = INT32_MAX, last = INT32_MIN;
+    for (const crossing* c = items; c != end; ++c) {
+        first = std::min(first, c->line);
+        last = std::max(last, c->line);
+    }
+    const int64_t lines = int64_t{last} - first + 1;
+    constexpr uint32_t few = 16;
+    if (list.count <= few || lines > list.count) {
+        std::sort(items, end);
+        return;
+    }
+    // For each line this is the number of its crossings, then the place of its next one.
+    const mem_holder places(ctx, mem_new_array<uint32_t>(ctx, static_cast<size_t>(lines)));
+    spare.count = 0;
+    if (!places || !reserve(spare, list.count)) {
+        failed = true;
+        return;
+    }
+    uint32_t* const place = places.get();
+    for (const crossing* c = items; c != end; ++c)
+        ++place[c->line - first];
+    uint32_t begin = 0;
+    for (int64_t line = 0; line < lines; ++line) {
+        const uint32_t count = place[line];
+        place[line] = begin;
+        begin += count;
+    }
+    for (const crossing* c = items; c != end; ++c)
+        spare.items[place[c->line - first]++] = *c;
+    begin = 0;
+    for (int64_t line = 0; line < lines; ++line) {
+        std::sort(spare.items + begin, spare.items + place[line]);
+        begin = place[line];
+    }
+    spare.count = list.count;
+    std::swap(list, spare);
 }
 
 void dropout_converter::cross(crossing_list& list, int64_t a, int64_t b, int64_t across_a, int64_t across_b) {
@@ -235,10 +284,13 @@ void dropout_converter::cross(crossing_list& list, int64_t a, int64_t b, int64_t
         line = std::max<int64_t>(line, first_row - 1); // mark_columns asks for the rows beside them.
         end = std::min<int64_t>(end, end_row + 1);
     }
-    for (; line < end && !failed; ++line)
-        append(list,
-               {static_cast<int32_t>(line), rises ? contour : -contour,
-                across_a + static_cast<int64_t>(static_cast<double>(line * whole_pixel + half_pixel - a) * slope)});
+    if (line >= end || !reserve(list, static_cast<uint64_t>(end - line)))
+        return;
+    crossing* next = list.items + list.count;
+    list.count += static_cast<uint32_t>(end - line);
+    for (; line < end; ++line)
+        *next++ = {static_cast<int32_t>(line), rises ? contour : -contour,
+                   across_a + static_cast<int64_t>(static_cast<double>(line * whole_pixel + half_pixel - a) * slope)};
 }
 
 bool dropout_converter::rows_paint(int32_t column, int32_t row) const {
@@ -254,7 +306,7 @@ bool dropout_converter::rows_paint(int32_t column, int32_t row) const {
 
 // Runs along columns that no row's middle meets get the pixel of their own middle.
 void dropout_converter::mark_columns() {
-    std::sort(columns.items, columns.items + columns.count);
+    sort(columns);
     const int64_t graze = badly_hinted ? 10 : 0;
     std::vector<crossing> thinnest;
     for (uint32_t i = 0; i < columns.count;) {
@@ -295,13 +347,13 @@ void dropout_converter::mark_columns() {
     for (const crossing& mark : thinnest)
         if (has(mark.line, mark.at - 1) || has(mark.line, mark.at + 1))
             append(marks, mark);
-    std::sort(marks.items, marks.items + marks.count);
+    sort(marks);
 }
 
 region* dropout_converter::finish() {
     if (is_tangled())
         return region_empty(ctx);
-    std::sort(rows.items, rows.items + rows.count);
+    sort(rows);
     mark_columns();
     if (failed)
         return nullptr;

@@ -57,10 +57,14 @@ private:
         int64_t at;
 
         int32_t winding() const { return contour > 0 ? 1 : -1; }
+        // Where a contour touches a line, both crossings lie in one place. Their order is the same in every band.
         bool operator<(const crossing& other) const {
             if (line != other.line)
                 return line < other.line;
-            return at != other.at ? at < other.at : std::abs(contour) < std::abs(other.contour);
+            if (at != other.at)
+                return at < other.at;
+            const int32_t number = std::abs(contour), other_number = std::abs(other.contour);
+            return number != other_number ? number < other_number : contour > other.contour;
         }
     };
     struct crossing_list {
@@ -76,7 +80,9 @@ private:
 
     void advance(point to);
     void cross(crossing_list& list, int64_t a, int64_t b, int64_t across_a, int64_t across_b);
+    bool reserve(crossing_list& list, uint64_t more);
     void append(crossing_list& list, const crossing& item);
+    void sort(crossing_list& list);
     void mark_columns();
     bool rows_paint(int32_t column, int32_t row) const; // The rows must have been sorted.
 
@@ -94,6 +100,7 @@ private:
     double twice_area = 0; // of the current contour, and negative if it runs the other way round
     crossing_list rows, columns;
     crossing_list marks; // single pixels that are painted as well
+    crossing_list spare; // sort() writes its result here, and swaps the two
 };
 
 } // namespace rip

@@ -282,14 +282,18 @@ TEST_F(ScanTest, agreesWithThePlainTwin) {
 
 TEST_F(ScanTest, bandsAreCutFromOnePicture) {
     std::mt19937 random(5);
-    for (int round = 0; round < 200; ++round) {
+    for (int round = 0; round < 400; ++round) {
+        const bool letter = round % 2; // Its corners often touch the middles of rows and columns.
         std::string text = "m 50 50";
         for (int i = 0; i < 8; ++i) {
             text += i % 3 ? " l" : " c";
             for (int k = 0; k < (i % 3 ? 2 : 6); ++k)
-                text += ' ' + std::to_string(static_cast<int>(random() % 4000) / 20.0 - 50);
+                text += ' ' + std::to_string(letter ? static_cast<int>(random() % 80) / 2.0 + 20
+                                                    : static_cast<int>(random() % 4000) / 20.0 - 50);
         }
         build(text + " h");
+        if (letter)
+            ctx->gs->path->flags |= path_glyph_outline;
         const fill_rule rule = round % 3 == 0   ? fill_rule::stroke
                                : round % 3 == 1 ? fill_rule::evenodd
                                                 : fill_rule::nonzero;

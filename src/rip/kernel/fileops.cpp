@@ -560,31 +560,43 @@ rip_status op_flushfile(rip_context* ctx, ps_object*) {
     return run_or_wait(ctx, flush, "flushfile"_n);
 }
 
-// Skips the rest of a job that has ended early. The answer tells whether the program of another job follows: many
-// drivers send an end of transmission before and behind each. After an endless one no other is begun.
+// Leaves out what drivers put before a program: blanks, line breaks, further ends of transmission, and the lines that
+// choose the printer's language.
+std::string_view skip_to_program(std::string_view text) {
+    constexpr std::string_view blanks("\0\t\n\f\r \x04\x1a", 8), escape = "\x1b%-12345X";
+    for (;;) {
+        text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
+        if (text.starts_with(escape))
+            text.remove_prefix(escape.size());
+        else if (text.starts_with("@PJL"))
+            text.remove_prefix(std::min(text.find_first_of("\r\n"), text.size()));
+        else
+            return text;
+    }
+}
+
+// Skips the rest of a job that has ended early. The answer tells whether the program of another job follows behind an
+// end of transmission. After an endless one no other is begun.
 struct next_program_operation : file_operation {
     rip_status run(rip_context* ctx) const {
-        constexpr std::string_view start = "\x04%!";
-        constexpr size_t longest_first_line = 64;
+        constexpr size_t longest_header = 4096; // with the program's first line
         file_body* f = file->body;
         rip_set_job_state(ctx, job_state::flushing);
         const bool is_endless = ctx->work.is_spent() || mem_was_excessive(ctx) || mem_was_short(ctx);
         for (bool at_end = f->closed;;) {
             std::string_view text(reinterpret_cast<const char*>(f->ptr),
                                   static_cast<size_t>(std::max<int64_t>(f->avail, 0)));
-            const size_t found = is_endless ? text.npos : text.find(start);
-            if (found != text.npos && (at_end || text.size() - found >= longest_first_line)) {
-                f->take(static_cast<int64_t>(found) + 1);
-                text = text.substr(found, longest_first_line);
+            const size_t found = is_endless ? text.npos : text.find('\x04');
+            if (found != text.npos && (at_end || text.size() - found >= longest_header)) {
+                text = skip_to_program(text.substr(found, longest_header));
+                f->take(reinterpret_cast<const uint8_t*>(text.data()) - f->ptr);
                 // An encapsulated file is a picture on a page of the job that has failed.
-                if (text.substr(0, text.find_first_of("\r\n")).find("EPSF-") == text.npos)
+                if (text.starts_with("%!") && text.substr(0, text.find_first_of("\r\n")).find("EPSF-") == text.npos)
                     return ps_push(ctx, ps_true);
-            } else if (at_end) {
-                f->take(static_cast<int64_t>(text.size()));
-                return ps_push(ctx, ps_false);
             } else {
-                const size_t kept = std::min(text.size(), start.size() - 1);
-                f->take(static_cast<int64_t>(std::min(found, text.size() - kept)));
+                f->take(static_cast<int64_t>(std::min(found, text.size())));
+                if (at_end)
+                    return ps_push(ctx, ps_false);
                 const file_step step = ps_file_fill(ctx, file);
                 if (step == file_step::wait)
                     return rip_status::process_wait;

@@ -32,8 +32,9 @@ rip_status pd_initclip(rip_context* ctx);
 // Gives the current page's ImagingBBox in pixels, but not rounded to them. Returns false if it leaves out nothing.
 bool pd_imaging_box(const rip_context& ctx, device_box& box);
 
-// Gives the page a new budget of work, which grows with its pixels and with the input that describes it.
-void pd_begin_work(rip_context* ctx, int64_t input_bytes = 0);
+// Gives the page a new budget of work, which grows with its pixels and with the input that describes it. If the page is
+// one of several parts that share a budget, `pixels` counts those of all.
+void pd_begin_work(rip_context* ctx, int64_t input_bytes = 0, uint64_t pixels = 0);
 
 // Starts a page: tells the chain the transfer and the halftone, and erases the whole raster.
 rip_status dev_open_chain(rip_context* ctx);

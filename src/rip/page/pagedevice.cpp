@@ -639,7 +639,7 @@ rip_status op_nulldevice(rip_context* ctx, ps_object*) {
 
 } // namespace
 
-void pd_begin_work(rip_context* ctx, int64_t input_bytes) {
+void pd_begin_work(rip_context* ctx, int64_t input_bytes, uint64_t pixels) {
     if (!ctx->work.settle()) // The host hasn't seen it yet: a procedure may have caught the error.
         return;
     // A page that becomes a page model or is distilled has fine coordinates, but nobody writes its pixels.
@@ -648,7 +648,7 @@ void pd_begin_work(rip_context* ctx, int64_t input_bytes) {
     const int64_t width = std::max<int64_t>(int64_t{area.x1} - area.x0, 0);
     const int64_t height = std::max<int64_t>(int64_t{area.y1} - area.y0, 0);
     ctx->work = platform::work_budget(static_cast<uint64_t>(std::max<int64_t>(input_bytes, 0)),
-                                      static_cast<uint64_t>(width * height));
+                                      std::max(pixels, static_cast<uint64_t>(width * height)));
 }
 
 // Tells whether leaving the page device would lose a half-made sheet.

@@ -47,6 +47,10 @@ public:
         m_leastPixels = pixels;
         settingsChanged();
     }
+    void setOnlyHalves(bool halves) override {
+        m_onlyHalves = halves;
+        settingsChanged();
+    }
     void setDownsampleMaskedImages(bool downsample) override {
         m_maskedImages = downsample;
         settingsChanged();
@@ -74,7 +78,7 @@ public:
                      yScale = std::hypot(state.matrix.c, state.matrix.d);
         if (!(rule.resolution > 0 && xScale > 0 && yScale > 0))
             return image;
-        double x = rule.reduce(frame->getXResolution(), xScale), y = rule.reduce(frame->getYResolution(), yScale);
+        double x = reduce(rule, frame->getXResolution(), xScale), y = reduce(rule, frame->getYResolution(), yScale);
         if (masked) {
             x = masked->limit(x, frame->getXResolution(), frame->getWidth(), masked->leastWidth);
             y = masked->limit(y, frame->getYResolution(), frame->getHeight(), masked->leastHeight);
@@ -167,6 +171,11 @@ private:
         }
     };
 
+    double reduce(const CRule& rule, double native, double scale) const {
+        const double reduced = rule.reduce(native, scale);
+        return m_onlyHalves ? native / std::exp2(std::floor(std::log2(native / reduced))) : reduced;
+    }
+
     // The state's note for an image that is painted through a mask, and for the mask.
     struct CMaskedUse {
         const CRule* rule = nullptr; // that of the mask, if the image is to follow it
@@ -214,6 +223,7 @@ private:
 
     std::array<CRule, 3> m_rules = {CRule{}, CRule{}, CRule{Filter::eSubsample}};
     uint64_t m_leastPixels = 0;
+    bool m_onlyHalves = false;
     bool m_maskedImages = true;
     bool m_followMask = false;
     bool m_keepsHardMasks = false;

@@ -32,6 +32,9 @@ public:
 
     // Images of fewer pixels stay as they are, however fine. This is 0 by default.
     virtual void setLeastPixels(uint64_t pixels) = 0;
+    // Keeps up to twice the resolution, so that the uses of an image in many sizes share a few new ones. This is off by
+    // default.
+    virtual void setOnlyHalves(bool halves) = 0;
 
     // Says whether an image that is painted through a mask is downsampled. This is on by default. The mask never gets
     // coarser than its image, so nothing that it hid comes to light.

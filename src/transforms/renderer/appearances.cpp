@@ -14,6 +14,7 @@
 #include "dom/nodes/domsearch.h"
 #include "drunvexa/annotation.h"
 #include "drunvexa/page.h"
+#include "drunvexa/renderparameters.h"
 
 using namespace DIZ;
 
@@ -42,6 +43,7 @@ Rect getShownArea(const CShownAnnotation& annotation) {
 struct CBackdrop {
     const CPageEdit& edit;
     std::vector<CShownAnnotation> annotations;
+    const std::shared_ptr<CPageWork> work = std::make_shared<CPageWork>(); // All appearances share it.
 
     // Returns a page the size of the box, with the parts that the annotation covers. They are scaled as the
     // annotation's rectangle is to fit into the box.
@@ -87,7 +89,10 @@ shared_ptr<IDOMForm> renderAnnotationAppearance(IEDLClassFactory* factory, IRend
     page->appendChild(stage);
 
     bool changed = false;
-    const shared_ptr<IDOMNode> rendered = renderer.transform(page, changed);
+    std::shared_ptr<CPageWork> work = backdrop.work;
+    CTransformState state;
+    state.note = &work;
+    const shared_ptr<IDOMNode> rendered = renderer.transform(page, changed, true, state);
     const shared_ptr<IDOMNode> result = rendered ? rendered->getLastChild() : nullptr;
     if (PValue value; !result || !result->getProperty("Annotation", value))
         throwError(errUndefined);

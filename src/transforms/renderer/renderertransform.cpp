@@ -172,16 +172,19 @@ private:
             state.limitBounds(root->getBounds(true, true));
         const CRenderPlan plan =
             planRenderWork(getFactory(), settings, decisions, root, state.forNode(*root, {.clipBounds = true}));
-        rebuild(getFactory(), plan, executeRenderWork(settings, plan, hadTransparency),
+        const auto* sharedWork = outer.note.get<std::shared_ptr<CPageWork>>();
+        const auto work = sharedWork ? *sharedWork : std::make_shared<CPageWork>();
+        rebuild(getFactory(), plan, executeRenderWork(settings, plan, hadTransparency, work),
                 settings.keepsText ? &m_hiddenText : nullptr);
         changed = true;
         return root;
     }
 
-    std::vector<Paths> executeRenderWork(const CRenderSettings& settings, const CRenderPlan& plan,
-                                         bool hadTransparency) {
+    std::vector<Paths> executeRenderWork(const CRenderSettings& settings, const CRenderPlan& plan, bool hadTransparency,
+                                         const std::shared_ptr<CPageWork>& work) {
         const shared_ptr<IProgressMonitor> monitor = IProgressMonitor::create(getAbort());
-        const CRenderContext context{getRoot(), settings, monitor, m_caches, hadTransparency, plan.fullPixels};
+        const CRenderContext context{getRoot(), settings, monitor, m_caches, hadTransparency, plan.fullPixels, work};
+        countWorkItems(context, plan);
         const CInks pageInks = settings.keepAllSpotInks ? findInks(getFactory(), plan.root) : CInks();
         std::vector<Paths> results(plan.items.size());
         const auto renderWorkItem = [&](size_t i) {

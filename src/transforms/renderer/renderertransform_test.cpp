@@ -449,6 +449,21 @@ TEST_F(RendererTransform, groupsCostWhatTheirPixelsTake) {
     }
 }
 
+TEST_F(RendererTransform, thePicturesOfAPageSpendOneBudget) {
+    std::string beneath, marks = " /Half gs";
+    for (int i = 0; i < 20'000; ++i)
+        beneath += "0 0 72 72 re f ";
+    for (int count = 1; count <= 10; ++count) {
+        marks += " " + std::to_string(count * 7 - 6) + " 9 1 1 re f";
+        if (count == 2 || count == 10) {
+            const auto page = open(beneath + marks);
+            page->getContent();
+            const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
+            EXPECT_EQ(errorOf([&] { renderer->transformPage(page); }), count == 2 ? 0 : errTooMuchWork) << count;
+        }
+    }
+}
+
 TEST_F(RendererTransform, aFormBehindManyMarksKeepsItsOpaqueOnes) {
     std::string marks;
     for (int i = 0; i < 100'000; ++i)

@@ -25,6 +25,9 @@ namespace DrunVexa {
 
 namespace {
 
+// A damaged page can be miles wide, and then gets coarser pixels. These are enough for A0 at 1500 per inch.
+constexpr double mostPixels = 4e9;
+
 // The inks that are drawn into channels of their own.
 struct CSpotChoice {
     std::vector<CEDLString> retained;
@@ -122,6 +125,14 @@ bool hashWorkItem(const CRenderContext& context, IDOMFixedPage& content, const C
     return hashNode(content, true, true, key) && (!group || hashNode(*group, true, false, key));
 }
 
+void countWorkItems(const CRenderContext& context, const CRenderPlan& plan) {
+    const CRenderSettings& settings = context.settings;
+    const double across = settings.smoothEdges ? std::max<int>(getSamplesAcross(settings.resolution), 1) : 1;
+    const double samples = across * across * settings.secondResolution / settings.resolution;
+    for (const CRenderWorkItem& item : plan.items)
+        context.work->pixels += uint64_t(std::min(samples * item.area.width * item.area.height, mostPixels));
+}
+
 Rect toPageUnits(const CDOMIntRect& area, uint32_t resolution) {
     const double pixel = 96.0 / resolution;
     return {area.x * pixel, area.y * pixel, area.width * pixel, area.height * pixel};
@@ -187,9 +198,10 @@ CRenderedPicture renderPicture(const CRenderContext& context, const shared_ptr<I
     parameters.solidHairlines = settings.solidHairlines;
     parameters.colorSpace = settings.targetColorSpace;
     parameters.retainedSpots = spots.retained;
+    parameters.pageWork = context.work;
     parameters.exactPatternSteps = true; // The rest of a pattern may stay beside the picture.
     if (context.pageHadTransparency && content->getPageGroup()) {
-        parameters.pageFacts = std::make_shared<CPageFacts>();
+        parameters.pageFacts = std::make_shared<CPageFacts>(context.work);
         std::call_once(parameters.pageFacts->found, [&] { parameters.pageFacts->hasTransparency = true; });
     }
     const shared_ptr<IColorManager> manager = IColorManager::create(context.root.get());
@@ -218,8 +230,6 @@ std::vector<shared_ptr<IDOMPathNode>> renderWorkItemAsImage(const CRenderContext
     const CRenderSettings& settings = context.settings;
     const shared_ptr<IDOMFixedPage> mask =
         settings.restrictToAffectedAreas ? makeMaskPage(context.root, *content) : nullptr;
-    // A damaged page can be miles wide, and then gets coarser pixels. These are enough for A0 at 1500 per inch.
-    constexpr double mostPixels = 4e9;
     const double stretch = double(settings.secondResolution) / settings.resolution;
     const double columnScale = std::min(1.0, std::sqrt(mostPixels / area.width / area.height / stretch));
     const double rowScale = columnScale * stretch;

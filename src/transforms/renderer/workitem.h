@@ -38,9 +38,12 @@ struct CRenderContext {
     CRenderCaches& caches;
     // The colours of such a page go through the space that it blends in, and so must those of its opaque parts.
     bool pageHadTransparency;
-    const DIZ::CDOMIntRect fullPixels; // As in the plan.
+    const DIZ::CDOMIntRect fullPixels;          // As in the plan.
+    const std::shared_ptr<DIZ::CPageWork> work; // All pictures of the page share it.
 };
 
+// Tells the page's pictures how many samples those of the plan take, before any of them is drawn.
+void countWorkItems(const CRenderContext& context, const CRenderPlan& plan);
 // Returns a page with copies of the item's units and of the groups above them. The chosen units have nodeFlagMasked.
 shared_ptr<DIZ::IDOMFixedPage> copyWorkItemContent(DIZ::IEDLClassFactory* factory, const CRenderPlan& plan,
                                                    const CRenderWorkItem& item);
