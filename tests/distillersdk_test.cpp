@@ -121,6 +121,10 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
          "%%HiResBoundingBox: (atend)\n%%BoundingBox: 0 0 9 9\nshowpage\n%%Trailer\n%%HiResBoundingBox: 0 0 8.5 8.25\n",
          "pdfinfo $F",
          "8.5 x 8.25"},
+        {{{"trimtobbox", "true"}}, // Some programs write the box before the trailer.
+         "%%BoundingBox: (atend)\nshowpage\n%%BoundingBox: 0 0 9 7\n%%Trailer\n",
+         "pdfinfo $F",
+         "9 x 7"},
         {{{"trimtobbox", "true"}},
          "%%EndComments\n%%BeginDocument: x\n%%BoundingBox: (atend)\n%%Trailer\n%%BoundingBox: 0 0 9 9\n"
          "%%EndDocument\nshowpage",
@@ -659,7 +663,8 @@ TEST_F(DistillerSDK, theInputOpensTheFinishedPagesAndTellsTheErrorAfterwards) {
 }
 
 TEST_F(DistillerSDK, theInputTellsOfAJobThatIsCutOff) {
-    const std::string header = "%!PS-Adobe-3.0\n%%Pages: ", comments = "\n%%EndComments\n";
+    const std::string header = "%!PS-Adobe-3.0\n%%Pages: ", comments = "\n%%EndComments\n",
+                      box = "%!PS-Adobe-2.0 EPSF-2.0\n%%BoundingBox: 0 0 9 9";
     const struct {
         std::string job;
         bool isCutOff;
@@ -670,11 +675,13 @@ TEST_F(DistillerSDK, theInputTellsOfAJobThatIsCutOff) {
                  {header + "1" + comments + "%%Page: 1 1\n0 0 9 9 rectfill", true},
                  {header + "1" + comments + "%%Page: 1 1\n0 0 9 9 rectfill\n%%Trailer\n", false},
                  {header + "1" + comments + "0 0 9 9 rectfill", false}, // an EPS file may do without all this
+                 {box + comments + "%%Page: 1 1\nsave 0 0 9 9 rectfill restore", false},
+                 {box + comments + "%%Page: 1 1\ngsave 0 0 9 9 rectfill", true},
                  {"showpage\n", false}};
     for (const auto& c : cases) {
         CLossReport losses;
         const CLossScope scope(&losses);
-        IPSInput::create(getRoot(root), false, nullptr)->open(streamOf(c.job));
+        IPSInput::create(getRoot(root), c.job.starts_with(box), nullptr)->open(streamOf(c.job));
         EXPECT_EQ(!losses.isEmpty(), c.isCutOff) << c.job;
     }
 }

@@ -214,6 +214,7 @@ TEST(Library, cornersOfTheKernel) {
          {"{ { (z) } /ASCIIHexDecode filter (abc) readstring } stopped = = type =", "true abc filetype"},
          {"{ save /s exch def { s restore (41>) } /ASCIIHexDecode filter 1 string readstring } fails",
           "invalidrestore"},
+         {"{ save 1 array exch restore } fails clear save [] exch () exch restore = length =", "invalidrestore  0"},
          {"{ << /ShadingType 2 /ColorSpace /DeviceGray /Coords [ 0 0 8 0 ] /Function 5 >> shfill } fails "
           "$error /errorinfo get 0 get =",
           "typecheck Function"},

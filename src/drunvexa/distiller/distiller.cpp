@@ -69,10 +69,14 @@ shared_ptr<IInputStream> bringBoxForward(IEDLClassFactory* factory, const shared
     });
     const CEDLString tail = isLate ? readFrom(std::max<int64_t>(text->getLength() - searched, 0)) : CEDLString();
     text->close();
-    const size_t trailer = std::min(tail.rfind("%%Trailer"), tail.size());
+    // Some programs write the box between the page and the trailer. Embedded files end before it.
+    const size_t embedded = tail.rfind("%%EndDocument"), trailer = std::min(tail.rfind("%%Trailer"), tail.size());
     CEDLString boxes;
     for (const std::string_view comment : comments) {
-        if (const size_t line = tail.find(comment, trailer); line != tail.npos)
+        size_t line = tail.find(comment, trailer);
+        if (line == tail.npos)
+            line = tail.rfind(comment);
+        if (line != tail.npos && (embedded == tail.npos || line > embedded))
             boxes += tail.substr(line, tail.find_first_of("\r\n", line) - line) + "\n";
     }
     if (boxes.empty())

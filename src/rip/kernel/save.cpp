@@ -215,6 +215,11 @@ bool survives(ps_save* save, ps_value v) {
     }
 }
 
+// An empty string or array has no content to lose. Plots leave some on the stack.
+bool is_empty(ps_value v) {
+    return ps_is_string(v) ? v.as<ps_string>()->length == 0 : v.is_object(type_array) && v.as<ps_array>()->length == 0;
+}
+
 struct restore_frame {
     ps_save* save; // counted
     int stage;
@@ -495,7 +500,7 @@ bool vm_object_survives_restore(rip_context* ctx, ps_value value) { return survi
 bool vm_restore_check(rip_context* ctx, ps_save* save) {
     ctx->lvm->checked = save;
     for (const ps_value* v = ctx->ostack; v <= ctx->op; ++v)
-        if (*v != ps_value(save) && !survives(save, *v))
+        if (*v != ps_value(save) && !is_empty(*v) && !survives(save, *v))
             return false;
     for (uint32_t i = 0; i < ctx->dstack.count; ++i)
         if (!survives(save, ctx->dstack.entries[i].dict))

@@ -198,7 +198,7 @@ TEST_F(Vm, aSaveThatIsDroppedLeavesItsContentToTheOneBefore) {
     put(ctx->userdict, "x", 2);
     ps_unref(ctx, second);
     put(ctx->userdict, "x", 3);
-    ctx->op[1] = ps_array_new(ctx, 0, 0);
+    ctx->op[1] = ps_array_new(ctx, 1, 0);
     ++ctx->op;
     EXPECT_FALSE(vm_restore_check(ctx, first)); // the array on the stack is newer
     ps_pop(ctx);

@@ -5,6 +5,7 @@
 #include "rip/distiller/writer/writer.h"
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/losses.h"
+#include "rip/kernel/vm.h"
 
 namespace rip {
 namespace {
@@ -73,6 +74,14 @@ bool has_begun_page(const dist_state& state) {
            (state.params.off_drun_optimizations & keeps_unmarked_pages && state.ctx->gs->clip->clip_shape);
 }
 
+// An EPS file needs neither `showpage` nor comments at its end. One that breaks off has mostly left a state open.
+bool is_complete_eps(rip_context* ctx) {
+    const ps_value sheet = dist_ps_get(ctx, ctx->userdict, ".sheetsave");
+    const gstate* outer = ctx->gs->saved;
+    return dist_ps_get(ctx, dist_system_dict(ctx, "distillerstuff"), "Trimmed").is_true() && outer &&
+           sheet.is_object(type_save) && outer->owner == sheet.as<ps_save>();
+}
+
 struct end_job_frame {
     enum class step : uint8_t { last_page, last_call, document };
     step at;
@@ -86,7 +95,7 @@ struct end_job_frame {
         switch (at) {
         case step::last_page: {
             const bool open = has_begun_page(*state) && !state->error_flagged && !failed(state->error);
-            if (open && dist_dsc_breaks_off(*state))
+            if (open && dist_dsc_breaks_off(*state) && !is_complete_eps(ctx))
                 rip_report_loss(ctx, {"The file ends within a page, which was drawn in part", nullptr});
             at = open && dist_has_end_page_procedure(ctx) ? step::last_call : step::document;
             const bool shown = dist_ps_get(ctx, dist_system_dict(ctx, "QuorinDict"), "DoImplicitEOJshowpage").is_true();
