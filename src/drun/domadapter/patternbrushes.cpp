@@ -534,11 +534,12 @@ std::optional<Rect> CBrushes::findSeenArea(const CTiling& tiling, const std::opt
     constexpr int mostParts = 4;
     Rect cell = tiling.area.toRect(), seen = m_space.window();
     transformRectBounds(concat(tiling.matrix, toMatrix(state().ctm)), cell);
+    // Lines without any width show, too.
     const device_box& clip = state().clip->box;
-    intersectRect(seen, {clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0});
+    intersectRect(seen, withMargin({clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0}));
     if (area)
-        intersectRect(seen, *area);
-    if (!isMuchLarger(cell, seen))
+        intersectRect(seen, withMargin(*area));
+    if (seen.isEmpty() || !isMuchLarger(cell, seen))
         return {};
     const CCacheKey whole = keyOfTiling(tiling);
     if (m_page.patterns.contains(whole.bytes))
