@@ -1756,14 +1756,20 @@ TEST_F(PdfPages, spotsOverprintWhatTheirGroupShowsAlsoBesideLight) {
 }
 
 TEST_F(PdfPages, theInkNoneLeavesNoMark) {
-    const std::string none = "/ColorSpace [/Separation /None /DeviceRGB " + ramp("1 1 1", "0 0 1") + "] ";
+    const std::string space = "[/Separation /None /DeviceRGB " + ramp("1 1 1", "0 0 1") + "] ";
+    const std::string none = "/ColorSpace " + space;
     const std::string red = "1 0 0 rg" + cells(0, 3),
                       marks = "/Pattern cs /A scn" + cells(1) + "q 10 0 0 10 20 0 cm /B Do Q";
     const Objects objects = {"<< /PatternType 2 /Shading << /ShadingType 2 /Coords [0 0 80 0] " + none + "/Function " +
                                  ramp("1", "1") + " >> >>",
                              image(1, 1, none + "/BitsPerComponent 8", "FF"), "<< /ca 0.5 >>"};
-    checkBothRoads(
-        {{"opaque", red + marks, objects, "RRR....."}, {"translucent", red + "/C gs " + marks, objects, "RRR....."}});
+    // Where cells are this small, only the marks that can be seen are drawn.
+    const std::string dictionary = "/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 .5 .5] /XStep .5 /YStep .5 ";
+    const std::string fine =
+        stream(dictionary + "/Resources << /ColorSpace << /None " + space + ">> >>", red + "/None cs" + cells(0, 3));
+    checkBothRoads({{"opaque", red + marks, objects, "RRR....."},
+                    {"translucent", red + "/C gs " + marks, objects, "RRR....."},
+                    {"over other marks of small cells", "/Pattern cs /A scn" + cells(0, 3), {fine}, "RRR....."}});
 }
 
 TEST_F(PdfPages, translucentPatternsOverprintAsFillsDo) {

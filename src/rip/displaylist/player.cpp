@@ -583,8 +583,14 @@ bool dl_player::begins_layer() {
 rip_status dl_player::fill_tiles(region* pixels) {
     if (!found_layers)
         return tiles->fill(ctx, pixels, node);
-    begins_layer();
-    return found_layers->paint(ctx, *pixels, layer);
+    if (begins_layer()) {
+        rip_status error = rip_status::ok;
+        const uint8_t* const colour = layer_colour ? store.records.at(ctx, layer_colour, &error) : nullptr;
+        if (failed(error))
+            return error;
+        layer_paints = !colour || !dl_colour_of(reinterpret_cast<const dl_colour_item*>(colour)).paints_nothing();
+    }
+    return layer_paints ? found_layers->paint(ctx, *pixels, layer) : rip_status::ok;
 }
 
 // The mark as a region within the cell, then that region in all cells.

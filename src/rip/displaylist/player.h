@@ -141,7 +141,8 @@ private:
     int32_t skipped_groups = 0; // This many open groups aren't drawn.
 
     int32_t layer = -1;       // The last mark belongs to this layer,
-    dl_position layer_colour; // which has this colour.
+    dl_position layer_colour; // which has this colour,
+    bool layer_paints = true; // and may leave no marks.
 
     rip_matrix pattern_base;
     std::vector<uint64_t> scratch; // It holds the operands of the last mark, which a device may look at later.

@@ -17,6 +17,12 @@ int colour_base_ncomps(const colour_record& c) {
 
 int colour_ncomps(const colour_record& c) { return c.flags & cspace_indexed ? 1 : colour_base_ncomps(c); }
 
+bool colour_record::paints_nothing() const {
+    if (flags & cspace_devicen && dn_count)
+        return std::all_of(dn_names, dn_names + dn_count, [](ps_value name) { return name == "None"_n; });
+    return colorant == "None"_n;
+}
+
 namespace {
 
 void drop_devicen(rip_context* ctx, colour_record& c) {

@@ -115,6 +115,7 @@ struct colour_record {
     float& tint() { return values[0]; }
     float tint() const { return values[0]; }
     bool is_pattern() const { return flags & cspace_pattern; }
+    bool paints_nothing() const; // All its colorants are None.
 };
 static_assert(sizeof(colour_record) == 120, "display lists and control requests carry it as bytes");
 

@@ -16,13 +16,7 @@ bool all_full(const uint16_t* levels, int n) {
     return std::all_of(levels, levels + n, [](uint16_t level) { return level >= level_full_light; });
 }
 
-// Colours whose only colorant is None leave no marks, whatever their space would become elsewhere.
-bool paints_none(const gstate& gs) {
-    const colour_record& c = gs.colour;
-    if (c.flags & cspace_devicen && c.dn_count > 0 && !gs.erasing())
-        return std::all_of(c.dn_names, c.dn_names + c.dn_count, [](ps_value name) { return name == "None"_n; });
-    return c.colorant == "None"_n;
-}
+bool paints_none(const gstate& gs) { return !gs.erasing() && gs.colour.paints_nothing(); }
 
 bool is_white(const colour_record& c) {
     if (c.flags & cspace_devicen)
