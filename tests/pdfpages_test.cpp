@@ -739,6 +739,24 @@ TEST_F(PdfPages, overlappingCellsMayHoldAnyNumberOfTranslucentOnes) {
             "k.kkk.kk"}});
 }
 
+// The gradient would fill the page, but next to nothing of it is seen.
+TEST_F(PdfPages, gradientsInCellsOfCellsAreMadeWhereTheyShow) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
+    const std::string cell =
+        "/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 80 10] /XStep 80 /YStep 10 /Resources 5 0 R ";
+    const Objects objects =
+        onePage("/Pattern cs /A scn 40 4 2 2 re f",
+                {stream(cell, "/Pattern cs /B scn" + cells(0, 8)), stream(cell, "/C sh"),
+                 "<< /ShadingType 3 /ColorSpace /DeviceRGB /Coords [41 5 0 41 5 50] /Extend [true true] /Function " +
+                     ramp("1 0 0", "0 0 1") + " >>"});
+    constexpr uint32_t scale = 10;
+    const std::vector<uint8_t> pixels = render(*open(PdfText(objects).withTable())->getPage(0), scale);
+    const size_t plane = pixels.size() / 3, middle = height * scale / 2 * (width * scale) + 41 * 4 * scale;
+    EXPECT_GT(pixels[middle], 240);
+    EXPECT_LT(pixels[plane + middle], 10);
+    EXPECT_LT(pixels[2 * plane + middle], 10);
+}
+
 // Turned cells lie between whole pixels, to which the clips of the inner pattern's marks are rounded. Those may not
 // reach beyond the group's clip.
 TEST_F(PdfPages, groupsInTurnedCellsAreTheSameInAllBands) {

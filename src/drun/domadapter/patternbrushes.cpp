@@ -539,7 +539,9 @@ std::optional<Rect> CBrushes::findSeenArea(const CTiling& tiling, const std::opt
     intersectRect(seen, withMargin({clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0}));
     if (area)
         intersectRect(seen, withMargin(*area));
-    if (seen.isEmpty() || !isMuchLarger(cell, seen))
+    if (seen.isEmpty()) // The mark lies in a part of a cell that nobody sees.
+        seen = {0, 0, 0, 0};
+    if (!isMuchLarger(cell, seen))
         return {};
     const CCacheKey whole = keyOfTiling(tiling);
     if (m_page.patterns.contains(whole.bytes))

@@ -9,6 +9,7 @@
 #include "drun/domadapter/glyphplaces.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/engineterms.h"
+#include "rip/displaylist/tiles.h"
 #include "rip/graphics/path.h"
 
 #include <algorithm>
@@ -146,8 +147,12 @@ CUserSpace::CUserSpace(rip_context* ctx, CPageContext& page)
 }
 
 void CUserSpace::setWindow() {
-    if (const rip_path* clip = state().clip)
-        m_window = {clip->box.x0, clip->box.y0, clip->box.x1 - clip->box.x0, clip->box.y1 - clip->box.y0};
+    const rip_path* const clip = state().clip;
+    if (!clip)
+        return;
+    device_box box = clip->box;
+    dl_narrow_to_seen(state().device_chain, box);
+    m_window = {box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0};
 }
 
 void CUserSpace::setPaper(double width, double height) {

@@ -201,6 +201,7 @@ struct tile_frame {
                     --j;
                 }
             }
+            cell->seen = {}; // The cell before may have missed the clip.
             if ((seen && !seen->next(column, row, cell->seen)) || dl_box_misses_clip(ctx, cell->clip->box, dx, dy))
                 continue;
             cell->replayed = cell->recorded;
@@ -562,6 +563,20 @@ void note_cells_in_list(rip_context* ctx, dev_node* node) {
     own.move_to(shared);
 }
 
+// A cell that is only seen in part may lack pixels because those of the patterns in it do. It is painted as if it had
+// them, too.
+void note_missing_pixels(rip_context* ctx, const display_list& cell, const dl_tiles& tiles, dev_node* node) {
+    display_list* const list = recording_list(node);
+    if (!cell.store->lacks_pixels || !list || !list->store->seen)
+        return;
+    list->store->lacks_pixels = true;
+    for (const int32_t i : {tiles.i0, tiles.i1})
+        for (const int32_t j : {tiles.j0, tiles.j1}) {
+            const auto dx = static_cast<float>(tiles.dx(i, j)), dy = static_cast<float>(tiles.dy(i, j));
+            dl_note_image(ctx, list, {cell.box.x0 + dx, cell.box.x1 + dx, cell.box.y0 + dy, cell.box.y1 + dy});
+        }
+}
+
 // Returns how many marks all cells of a page have, or of the cell in which they are recorded. All bands agree.
 double marks_in_cells(const rip_context* ctx, const tile_frame& frame, const tile_grid& grid) {
     const bool is_recorded = ctx->gs->device_flags & dev_recorder;
@@ -853,6 +868,13 @@ std::vector<pixel_box> dl_find_seen_parts(rip_context* ctx, dev_node* node, cons
     return parts;
 }
 
+void dl_narrow_to_seen(dev_node* node, device_box& box) {
+    const display_list* const list = recording_list(node);
+    if (const region* const seen = list ? list->store->seen.get() : nullptr)
+        box = {std::max(box.x0, static_cast<float>(seen->x0)), std::min(box.x1, static_cast<float>(seen->x1)),
+               std::max(box.y0, static_cast<float>(seen->y0)), std::min(box.y1, static_cast<float>(seen->y1))};
+}
+
 rip_status pattern_tiles_play(rip_context* ctx, pattern_record* pattern, bool is_stroke, device_point moved,
                               dev_node* node) {
     RETURN_IF_FAILED(gs_push(ctx));
@@ -925,6 +947,7 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
     const bool plays_once = may_fill && may_play_once(ctx, *t.cell, image_tiles);
     const bool may_join = may_fill && !(t.cell->flags & (dl_has_image | dl_has_patterns));
     note_cells_in_list(ctx, node);
+    note_missing_pixels(ctx, *t.cell, tiles, node);
     const double mark_count = marks_in_cells(ctx, *frame, grid);
     const bool has_many = mark_count > many_marks(ctx, *t.cell);
     // On the page, upright cells that don't overlap are filled in whole rows, which is the fastest way.

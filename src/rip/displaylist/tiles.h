@@ -92,6 +92,8 @@ struct dl_tiles {
 rip_status dl_find_seen_pixels(rip_context* ctx, const pattern_record& pattern, ps_owner<region*>& pixels);
 // A shading is about to fill this box. Returns the parts of it that will be seen, if it is recorded in a cell.
 std::vector<pixel_box> dl_find_seen_parts(rip_context* ctx, dev_node* node, const pixel_box& box);
+// Cuts the box to the pixels that will be seen, if a cell is being recorded.
+void dl_narrow_to_seen(dev_node* node, device_box& box);
 
 // Paints the cells of a tiling pattern that meet the current clip. After `again` it has pushed frames.
 rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool is_stroke, dev_node* node,
