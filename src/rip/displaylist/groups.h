@@ -13,7 +13,6 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
-#include <deque>
 #include <limits>
 #include <memory>
 #include <optional>
@@ -97,7 +96,7 @@ private:
     };
     void need_mask(int32_t id, dl_rows rows, const page_squares& squares);
 
-    std::deque<group> groups;
+    std::vector<group> groups;
     std::unordered_map<uint32_t, mask_view> views; // of the soft masks, by the numbers of their groups
     std::vector<open_group> open;
     std::unordered_map<int32_t, uint32_t> masks;     // These groups have become soft masks.
