@@ -443,6 +443,8 @@ TEST_F(DistillerSDK, aJobThatEndsEarlyLeavesTheNextOneInItsStreamAlone) {
         {"showpage oops\n\x04\r\n%!PS\nshowpage", "2\n"},
         {"showpage quit\n\x04\x1b%-12345X@PJL JOB\r\n@PJL ENTER LANGUAGE=POSTSCRIPT\r\n%!PS\nshowpage \x04\x1b%-12345X",
          "2\n"},
+        // Each finds a font, even if it has set none.
+        {"currentfont setfont showpage quit\x04%!PS\ncurrentfont setfont showpage", "2\n"},
     };
     for (const auto& c : cases) {
         const PDFFile file = convert(c.stream);
