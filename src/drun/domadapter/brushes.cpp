@@ -19,7 +19,8 @@
 
 namespace DIZ::domadapter {
 
-CPaintTask CBrushes::setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use) {
+CPaintTask CBrushes::setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use,
+                              const std::optional<Rect>& area) {
     use = eBrushUse::paint;
     const float opacity = brush.getOpacity() * (m_around.keepsColor ? 1 : getColorAlpha(brush));
     if ((opacity == 0 && m_around.dropsClearMarks()) || (!m_around.keepsColor && isDegenerate(brush))) {
@@ -40,12 +41,12 @@ CPaintTask CBrushes::setBrush(IDOMBrush& brush, const CColorManagement& manageme
     case eMaskedBrush:
     case eVisualBrush:
         if (const shared_ptr<IDOMTilingPatternBrush> tiles = tilesOf(brush))
-            co_await setTiling(*tiles, management, use);
+            co_await setTiling(*tiles, management, use, area);
         else
             use = eBrushUse::nothing;
         break;
     case eTilingPatternBrush:
-        co_await setTiling(static_cast<IDOMTilingPatternBrush&>(brush), management, use);
+        co_await setTiling(static_cast<IDOMTilingPatternBrush&>(brush), management, use, area);
         break;
     case eLinearGradientBrush: {
         // What stands for it would bring the opacity in a second time.
@@ -65,7 +66,7 @@ CPaintTask CBrushes::setBrush(IDOMBrush& brush, const CColorManagement& manageme
         if (!equivalent)
             equivalent = opaque->getEquivalentBrush(m_page.factory, m_page.output != nullptr);
         if (equivalent)
-            co_await setBrush(*equivalent, management, use);
+            co_await setBrush(*equivalent, management, use, area);
         break;
     }
     case eRadialGradientBrush: {

@@ -6,6 +6,7 @@
 #include "drun/domadapter/colors.h"
 #include "drun/domadapter/userspace.h"
 
+#include <optional>
 #include <vector>
 
 namespace DIZ::domadapter {
@@ -19,8 +20,10 @@ public:
     CBrushes(rip_context* ctx, CPageContext& page, CUserSpace& space, CColors& colors)
         : CPainterPart(ctx, page), m_space(space), m_colors(colors) {}
 
-    // Makes the brush the current colour. Its opacity goes into the transparency that is in force.
-    CPaintTask setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use);
+    // Makes the brush the current colour. Its opacity goes into the transparency that is in force. All marks that are
+    // painted with it lie within `area`, in device space, or anywhere.
+    CPaintTask setBrush(IDOMBrush& brush, const CColorManagement& management, eBrushUse& use,
+                        const std::optional<Rect>& area = {});
 
     // Tells whether marks with this brush are left out, since they are wholly transparent.
     bool leavesOut(const IDOMBrush& brush) const;
@@ -39,14 +42,17 @@ private:
 
     // ----- patterns (patternbrushes.cpp)
     struct CTiling;
-    CPaintTask setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use);
+    CPaintTask setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use,
+                         const std::optional<Rect>& area);
     bool placeTiling(const IDOMTilingPatternBrush& brush, CTiling& tiling) const;
+    std::optional<Rect> findSeenArea(const CTiling& tiling, const std::optional<Rect>& area);
     CPaintTask takeCurrentColor(CTiling& tiling);
     CCacheKey keyOfTiling(const CTiling& tiling) const;
     // Makes the engine's pattern and leaves it on the operand stack. `made` gets a reference to it, too.
     CPaintTask makeTiling(const CTiling& tiling, ps_value& made);
     CPaintTask setUncoloredPattern(const CTiling& tiling);
-    CPaintTask setPattern(ps_dict* dictionary, const Matrix& matrix, ps_value* cached);
+    CPaintTask setPattern(ps_dict* dictionary, const Matrix& matrix, ps_value* cached,
+                          const std::optional<Rect>& seen = {});
     ps_value shadingFunctionOf(const shared_ptr<IDOMFunction>& function, const IDOMColorSpace* scaled);
     CPaintTask setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management);
     CPageContext::CUncoloredCell& examineUncoloredCell(const shared_ptr<IDOMNode>& cell);

@@ -130,7 +130,9 @@ struct CPageContext : rip::dom_globals {
         // The values tell whether a pattern's cell has transparency of its own, a masked image, or patterns.
         std::map<shared_ptr<IDOMNode>, bool> translucentCells, cellsWithMaskedImages, cellsWithPatterns;
         std::map<const IDOMNode*, bool> groupsWithOtherInks; // than those of their own space
-        std::unordered_map<const IDOMForm*, Rect> symbols;   // See CUserSpace::isLooseBox.
+        // This many marks got a part of a pattern's cell. The keys are those that the patterns would have as a whole.
+        std::unordered_map<std::string, int> partsOfPatterns;
+        std::unordered_map<const IDOMForm*, Rect> symbols; // See CUserSpace::isLooseBox.
     };
     CFindings findings;
 };

@@ -319,11 +319,14 @@ CPaintTask CPaths::sendOutline(IDOMPathNode& path, IDOMBrush& brush, rip_path* o
     const CDOMPathStyle& style = path.getLook().style.get();
     co_await m_colors.setOverprint(isFill ? style.fillOverprint : style.strokeOverprint, style.overprintMode);
     eBrushUse use = eBrushUse::paint;
-    co_await m_brushes.setBrush(brush, colorManagementOf(path), use);
+    const bool isStroked = rule == fill_rule::stroke;
+    const device_box& box = outline->box;
+    const double reachX = isStroked ? state().stroke_margin_x : 0, reachY = isStroked ? state().stroke_margin_y : 0;
+    const Rect area{box.x0 - reachX, box.y0 - reachY, box.x1 - box.x0 + 2 * reachX, box.y1 - box.y0 + 2 * reachY};
+    co_await m_brushes.setBrush(brush, colorManagementOf(path), use, area);
     if (use == eBrushUse::nothing)
         co_return;
     sendTransparency();
-    const bool isStroked = rule == fill_rule::stroke;
     const bool grouped = m_compositing.isWrittenAsGroup(brush, isFill);
     if (grouped) // The stroked outline may be that of a text, which the path knows nothing of.
         m_compositing.beginGroup({}, isStroked ? emptyRect : path.getBounds(false, true));

@@ -269,6 +269,12 @@ private:
     const int32_t m_outer;
 };
 
+// A shading in a cell takes time and memory for each of its pixels.
+bool isMuchLarger(const Rect& cell, const Rect& seen) {
+    constexpr double muchLarger = 4, littleWork = 32 * 32; // pixels
+    return cell.width * cell.height >= std::max(muchLarger * seen.width * seen.height, littleWork);
+}
+
 struct CTilePlacement {
     int32_t mode;
     Rect viewbox, viewport;
@@ -392,19 +398,18 @@ shared_ptr<IDOMBrush> CBrushes::fitToMark(shared_ptr<IDOMBrush> brush, Rect boun
     return cell;
 }
 
-// Patterns that are meant to show once often have a cell far larger than the page, and a shading in it takes time for
-// each of its pixels. The parts of such a cell that the page shows are returned, and all of any other cell.
+// Patterns that are meant to show once often have a cell far larger than the page. The parts of such a cell that the
+// page shows are returned, and all of any other cell.
 std::vector<Rect> CBrushes::findVisibleParts(const CDOMBox& cell, const Matrix& toDevice, float xStep,
                                              float yStep) const {
-    constexpr double muchLarger = 4, margin = 4; // pixels
-    constexpr double littleWork = 128 * 128;     // pixels; such a cell may be drawn faster if it is whole
+    constexpr double margin = 4, littleWork = 128 * 128; // pixels; such a cell may be drawn faster if it is whole
     const device_box& clip = state().clip->box;
     const Rect page = m_space.paper().value_or(Rect{clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0});
     const Rect whole = cell.toRect();
     Rect covered = whole;
     transformRectBounds(toDevice, covered);
     Matrix toPattern;
-    if (covered.width * covered.height < std::max(muchLarger * page.width * page.height, littleWork) ||
+    if (covered.width * covered.height < littleWork || !isMuchLarger(covered, page) ||
         !invertMatrix(toDevice, toPattern))
         return {whole};
     Rect seen = page, around{page.x - margin, page.y - margin, page.width + 2 * margin, page.height + 2 * margin};
@@ -420,10 +425,15 @@ std::vector<Rect> CBrushes::findVisibleParts(const CDOMBox& cell, const Matrix& 
 }
 
 // Makes it the current colour's pattern; `cached` keeps it for the page.
-CPaintTask CBrushes::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* cached) {
+CPaintTask CBrushes::setPattern(ps_dict* dictionary, const Matrix& m, ps_value* cached,
+                                const std::optional<Rect>& seen) {
     const ps_holder matrix(m_ctx, matrixArray(m_ctx, m));
     ps_holder instance;
-    co_await engine(pattern_make(m_ctx, dictionary, matrix.get(), instance));
+    std::optional<device_box> box;
+    if (seen)
+        box = {static_cast<float>(seen->x), static_cast<float>(seen->x + seen->width), static_cast<float>(seen->y),
+               static_cast<float>(seen->y + seen->height)};
+    co_await engine(pattern_make(m_ctx, dictionary, matrix.get(), instance, box));
     if (cached)
         *cached = ps_ref(instance);
     check(ps_ostack_reserve(m_ctx, 1));
@@ -444,7 +454,8 @@ struct CBrushes::CTiling {
     shared_ptr<IDOMNode> visual;
     int type;
     CDOMBox area;
-    std::vector<Rect> parts; // Only these parts of the cell are seen.
+    std::vector<Rect> parts;  // Only these parts of the cell are seen.
+    std::optional<Rect> seen; // The pattern is seen nowhere else in device space, or may be anywhere.
     float xStep, yStep;
     Matrix matrix;
     std::optional<rip_matrix> place; // See firstCell.
@@ -485,7 +496,7 @@ CPaintTask CBrushes::makeTiling(const CTiling& tiling, ps_value& made) {
         co_await m_colors.dropDeviceFunctions();
     {
         const CListLimit limit(m_ctx, m_page.patternListLimit);
-        co_await setPattern(pattern.dict, tiling.matrix, &made);
+        co_await setPattern(pattern.dict, tiling.matrix, &made, tiling.seen);
     }
     if (isolates)
         co_await engine(gs_pop(m_ctx));
@@ -515,6 +526,27 @@ bool CBrushes::placeTiling(const IDOMTilingPatternBrush& brush, CTiling& tiling)
         tiling.area = {part.x, part.y, part.x + part.width, part.y + part.height};
     }
     return !tiling.parts.empty(); // Only the gap between two cells may be seen.
+}
+
+// A page is drawn in many bands, and the shapes of a map may be far smaller than the cells that fill them. Where many
+// marks share a pattern, one cell for all takes less time than a part of it for each.
+std::optional<Rect> CBrushes::findSeenArea(const CTiling& tiling, const std::optional<Rect>& area) {
+    constexpr int mostParts = 4;
+    Rect cell = tiling.area.toRect(), seen = m_space.window();
+    transformRectBounds(concat(tiling.matrix, toMatrix(state().ctm)), cell);
+    // Lines without any width show, too.
+    const device_box& clip = state().clip->box;
+    intersectRect(seen, withMargin({clip.x0, clip.y0, clip.x1 - clip.x0, clip.y1 - clip.y0}));
+    if (area)
+        intersectRect(seen, withMargin(*area));
+    if (seen.isEmpty() || !isMuchLarger(cell, seen))
+        return {};
+    const CCacheKey whole = keyOfTiling(tiling);
+    if (m_page.patterns.contains(whole.bytes))
+        return {};
+    if (++m_page.findings.partsOfPatterns[whole.bytes] <= mostParts)
+        return seen;
+    return isMuchLarger(cell, m_space.window()) ? std::optional(m_space.window()) : std::nullopt;
 }
 
 // The caller owns the reference to the space.
@@ -554,6 +586,8 @@ CCacheKey CBrushes::keyOfTiling(const CTiling& tiling) const {
         }
         key.add(m_page.blackPointCompensation);
     }
+    if (tiling.seen)
+        key.add(*tiling.seen);
     if (tiling.keepsOverprint)
         key.add(std::array{state().overprint(), state().overprint_mode()});
     if (tiling.uncolored) {
@@ -563,7 +597,8 @@ CCacheKey CBrushes::keyOfTiling(const CTiling& tiling) const {
     return key;
 }
 
-CPaintTask CBrushes::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use) {
+CPaintTask CBrushes::setTiling(IDOMTilingPatternBrush& brush, const CColorManagement& management, eBrushUse& use,
+                               const std::optional<Rect>& area) {
     co_await engine(rip_spend(m_ctx, 20 * platform::work_budget::per_mark));
     CTiling tiling{};
     tiling.visual = brush.getVisual();
@@ -583,7 +618,7 @@ CPaintTask CBrushes::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         const shared_ptr<IDOMTilingPatternBrush> colored = cloneObject(brush, m_page.factory);
         colored->setPaintType(IDOMTilingPatternBrush::eColored);
         colored->setVisual(content);
-        co_await setTiling(*colored, management, use);
+        co_await setTiling(*colored, management, use, area);
         co_return;
     }
     tiling.takesColor = brush.getPaintType() == IDOMTilingPatternBrush::eUncolored;
@@ -599,6 +634,8 @@ CPaintTask CBrushes::setTiling(IDOMTilingPatternBrush& brush, const CColorManage
         use = eBrushUse::nothing;
         co_return;
     }
+    if (!m_page.output)
+        tiling.seen = findSeenArea(tiling, area);
     // The cell counts on the black point compensation that it finds. A request to the devices within the cell would
     // make the engine draw the tiles one by one.
     if (!m_page.output && !(tiling.takesColor && given))

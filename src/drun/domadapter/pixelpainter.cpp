@@ -56,6 +56,7 @@ CPaintTask CPixelPainter::paintPage(IDOMFixedPage& page) {
     m_space.setPaper(view ? view->width : page.getWidth(), view ? view->height : page.getHeight());
     const CPlace place = m_space.enter(
         Matrix(), view && view->window ? IDOMPathGeometry::createFromRect(m_page.factory, *view->window) : nullptr);
+    m_space.setWindow();
     if (view)
         m_space.concatTransform(view->matrix);
     Matrix pixelsToUnits;

@@ -141,7 +141,14 @@ Rect withMargin(const Rect& area) {
 }
 
 CUserSpace::CUserSpace(rip_context* ctx, CPageContext& page)
-    : CPainterPart(ctx, page), m_usualFlatness(ctx->gs->flatness), m_usualSmoothness(ctx->gs->smoothness) {}
+    : CPainterPart(ctx, page), m_usualFlatness(ctx->gs->flatness), m_usualSmoothness(ctx->gs->smoothness) {
+    setWindow();
+}
+
+void CUserSpace::setWindow() {
+    if (const rip_path* clip = state().clip)
+        m_window = {clip->box.x0, clip->box.y0, clip->box.x1 - clip->box.x0, clip->box.y1 - clip->box.y0};
+}
 
 void CUserSpace::setPaper(double width, double height) {
     m_paper = Rect{0, 0, width, height};

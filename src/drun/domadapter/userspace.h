@@ -25,6 +25,9 @@ public:
 
     void setPaper(double width, double height); // This is the whole page, in user space.
     const std::optional<Rect>& paper() const { return m_paper; }
+    // Nothing of the page or cell will be seen outside the window, which is in device space.
+    const Rect& window() const { return m_window; }
+    void setWindow(); // It becomes what the clip shows.
 
     // ----- where nodes lie
     CPlace enter(const Matrix& transform, const shared_ptr<IDOMPathGeometry>& clipGeometry);
@@ -69,6 +72,7 @@ private:
 
     const float m_usualFlatness, m_usualSmoothness;
     std::optional<Rect> m_paper; // in device space
+    Rect m_window;
 };
 
 // Bounds take no account of hairlines and of smoothed edges, so they get a margin of some pixels.

@@ -185,7 +185,7 @@ rip_status form_control(rip_context* ctx, const control_request& request, dev_no
         if ((m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0))
             s.cell_steps = {std::fabs(m.a * t.x_step) + std::fabs(m.c * t.y_step),
                             std::fabs(m.b * t.x_step) + std::fabs(m.d * t.y_step)};
-        return rip_status::ok;
+        return dl_find_seen_pixels(ctx, *request.as<control::pattern_list_begin>(), s.seen);
     }
     case control::list_identity:
         list->id = *request.as<control::list_identity>();

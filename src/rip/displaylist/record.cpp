@@ -965,6 +965,11 @@ rip_status put_image(dl_store& s, const image_recording& r) {
 
 } // namespace
 
+void dl_note_image(rip_context* ctx, display_list* list, const device_box& box) {
+    list->flags |= dl_has_image;
+    grow_box(ctx, list, box, 0, 0, 0);
+}
+
 rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_record* image, bool stays) {
     dl_store& s = *list->store;
     if (s.image)

@@ -156,6 +156,9 @@ struct dl_store {
     std::vector<known_style> dot_styles;
     // A pattern's cells lie this many pixels apart, across and up, unless they are turned.
     std::optional<device_point> cell_steps;
+    // Only these pixels of the cell will be seen, or any. Shadings then have no others, which `lacks_pixels` tells.
+    ps_owner<region*> seen;
+    bool lacks_pixels = false;
     std::optional<std::vector<fine_layer>> layers; // A cell of a few pixels is painted with these, once they are found.
     std::shared_ptr<const cell_picture> picture;   // A cell of very many marks is painted with it, once it is drawn.
     // These pixels of a cell hide what lies beneath them, once that was asked. Null stands for none.
@@ -215,6 +218,8 @@ rip_status dl_record_paint(rip_context* ctx, display_list* list, dl_paint paint)
 rip_status dl_record_glyphs(rip_context* ctx, display_list* list, glyph_run run);
 // An image that `stays` will only be painted where it stands.
 rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_record* image, bool stays);
+// Makes the list what it would be with an image in this box, which is recorded only in part.
+void dl_note_image(rip_context* ctx, display_list* list, const device_box& box);
 rip_status dl_record_image_data(rip_context* ctx, display_list* list, const image_record* image);
 rip_status dl_record_image_end(rip_context* ctx, display_list* list);
 rip_status dl_record_blend(rip_context* ctx, display_list* list, const blend_params& params, bool shaped);

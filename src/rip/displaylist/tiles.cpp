@@ -521,8 +521,8 @@ repeated_column choose_column(const rip_context* ctx, const tiling_data& pattern
     const bool fits_pixels = step == std::round(step);
     const bool overprints = pattern.paint_type == 2 && ctx->gs->overprint(); // as its mark does
     // Simulated overprint has to know each place where a spot ink is.
-    if (!page || ctx->params.simulate_overprint || cell.flags & unfit || overprints || !tiles.is_upright() ||
-        pitch < 1 || (cell.flags & dl_has_image && !fits_pixels))
+    if (!page || ctx->params.simulate_overprint || cell.flags & unfit || cell.store->lacks_pixels || overprints ||
+        !tiles.is_upright() || pitch < 1 || (cell.flags & dl_has_image && !fits_pixels))
         return column;
     const pixel_box& paper = page->device_box;
     const pixel_extent marks(cell.box);
@@ -803,6 +803,54 @@ rip_status dl_tiles::fill(rip_context* ctx, region* shape, dev_node* node) const
     }
     ps_unref(ctx, strip);
     return status;
+}
+
+rip_status dl_find_seen_pixels(rip_context* ctx, const pattern_record& pattern, ps_owner<region*>& pixels) {
+    constexpr double most_cells = 16;
+    constexpr float margin = 4; // Cells are moved by whole pixels, and marks may reach some pixels beyond their box.
+    const std::optional<device_box>& seen = pattern.tiling->seen;
+    const tile_grid grid = grid_of(pattern);
+    if (!seen || !std::isnormal(grid.determinant()))
+        return rip_status::ok;
+    const device_box box{seen->x0 - margin, seen->x1 + margin, seen->y0 - margin, seen->y1 + margin};
+    const dl_tiles tiles = tiles_within(grid, box);
+    if ((1.0 + tiles.i1 - tiles.i0) * (1.0 + tiles.j1 - tiles.j0) > most_cells)
+        return rip_status::ok;
+    ps_owner all(ctx, region_empty(ctx));
+    for (int32_t j = tiles.j0; all && j <= tiles.j1; ++j)
+        for (int32_t i = tiles.i0; all && i <= tiles.i1; ++i) {
+            const int32_t dx = tiles.dx(i, j), dy = tiles.dy(i, j);
+            const ps_owner shown(ctx, region_new_rect(ctx, whole(box.x0) - dx, whole(box.y0) - dy, whole(box.x1) - dx,
+                                                      whole(box.y1) - dy));
+            all = {ctx, shown ? region_union(ctx, all, shown, region_result::owned) : nullptr};
+        }
+    pixels = std::move(all);
+    return pixels ? rip_status::ok : rip_status::VMerror;
+}
+
+std::vector<pixel_box> dl_find_seen_parts(rip_context* ctx, dev_node* node, const pixel_box& box) {
+    display_list* const list = recording_list(node);
+    const region* const seen = list ? list->store->seen.get() : nullptr;
+    if (!seen)
+        return {box};
+    std::vector<pixel_box> parts;
+    int64_t left_out = (int64_t{box.x1} - box.x0) * (int64_t{box.y1} - box.y0);
+    for (int32_t band = 0; band < seen->band_count(); ++band) {
+        const std::span<const int32_t> xs = seen->band(band);
+        for (size_t k = 0; k < xs.size(); k += 2) {
+            const pixel_box part{std::max(xs[k], box.x0), std::min(xs[k + 1], box.x1),
+                                 std::max(seen->rows[band].y, box.y0), std::min(seen->rows[band + 1].y, box.y1)};
+            if (part.x0 >= part.x1 || part.y0 >= part.y1)
+                continue;
+            parts.push_back(part);
+            left_out -= (int64_t{part.x1} - part.x0) * (int64_t{part.y1} - part.y0);
+        }
+    }
+    if (left_out) { // The cell is painted as if it had all pixels.
+        list->store->lacks_pixels = true;
+        dl_note_image(ctx, list, {float(box.x0), float(box.x1), float(box.y0), float(box.y1)});
+    }
+    return parts;
 }
 
 rip_status pattern_tiles_play(rip_context* ctx, pattern_record* pattern, bool is_stroke, device_point moved,

@@ -87,6 +87,12 @@ struct dl_tiles {
     rip_status fill_turned(rip_context* ctx, const region* pixels, dl_turned_clip& clip, dev_node* node) const;
 };
 
+// Finds the pixels of a pattern's cell, where it is recorded, that show in the box `seen` of the pattern. The region is
+// null if they may be any.
+rip_status dl_find_seen_pixels(rip_context* ctx, const pattern_record& pattern, ps_owner<region*>& pixels);
+// A shading is about to fill this box. Returns the parts of it that will be seen, if it is recorded in a cell.
+std::vector<pixel_box> dl_find_seen_parts(rip_context* ctx, dev_node* node, const pixel_box& box);
+
 // Paints the cells of a tiling pattern that meet the current clip. After `again` it has pushed frames.
 rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool is_stroke, dev_node* node,
                                device_point moved = {});

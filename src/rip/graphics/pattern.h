@@ -9,6 +9,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace rip {
@@ -33,7 +34,9 @@ struct tiling_data {
     // It leads from pattern space to the default user space of the device that the pattern was made on.
     rip_matrix to_page;
     display_list* cell; // The list is counted.
-    bool waits;         // The PaintProc used names that weren't defined yet, so there is no cell.
+    // The pattern will be seen only within this box of device space. Without one it may be anywhere.
+    std::optional<device_box> seen;
+    bool waits; // The PaintProc used names that weren't defined yet, so there is no cell.
     // This counted instance takes the place of one that waits or has expired, as long as the page's default matrix is
     // `renewed_for`.
     ps_dict* renewed;

@@ -90,7 +90,7 @@ rip_status drop_sampled_functions(rip_context* ctx) {
 // ----- one mark painted with the pattern
 
 struct paint_frame {
-    enum class step : uint8_t { save, clip, box, background, shade, end_group, restore, finished };
+    enum class step : uint8_t { save, clip, box, background, find_parts, shade, end_group, restore, finished };
     ps_owner<ps_dict*> dictionary;
     ps_owner<pattern_record*> pattern;
     dev_node* node;
@@ -100,6 +100,7 @@ struct paint_frame {
     step at;
     bool is_stroke; // The path is the outline of a stroke.
     bool saved, in_group;
+    std::vector<pixel_box> unshaded; // The shading has still to be painted here.
     rip_status result;
 
     ps_value run(cont_frame& frame) {
@@ -155,9 +156,14 @@ struct paint_frame {
         }
         case step::background:
             return paint_background(ctx);
+        case step::find_parts:
+            at = step::shade;
+            return find_parts(ctx);
         case step::shade:
+            if (!unshaded.empty())
+                return accepted(shade(ctx));
             at = step::end_group;
-            return shade(ctx);
+            return rip_status::ok;
         case step::end_group:
             at = step::restore;
             in_group = false;
@@ -184,7 +190,7 @@ struct paint_frame {
                                   (is_stroke ? tr_group_stroke : 0)};
         RETURN_IF_FAILED(dev_ask<control::group_begin>(ctx, group, node));
         in_group = true;
-        at = step::shade;
+        at = step::find_parts;
         if (!s.has_background)
             return rip_status::ok;
         gsave_guard guard(ctx);
@@ -199,7 +205,7 @@ struct paint_frame {
         return guard.finish();
     }
 
-    rip_status shade(rip_context* ctx) {
+    rip_status find_parts(rip_context* ctx) {
         pixel_box visible = box_of_clip(ctx);
         if (bounds) {
             path_stroke_outline(ctx, bounds);
@@ -209,8 +215,15 @@ struct paint_frame {
         }
         if (visible.x0 >= visible.x1 || visible.y0 >= visible.y1)
             return rip_status::handled;
+        unshaded = dl_find_seen_parts(ctx, node, visible);
+        return rip_status::ok;
+    }
+
+    rip_status shade(rip_context* ctx) {
+        const pixel_box part = unshaded.back();
+        unshaded.pop_back();
         const int bits = std::max(dev_chain_precision(ctx, ctx->gs->device_chain), 8);
-        return shading_tolerate(ctx, shading_painters[pattern->shading->type](ctx, pattern, visible, node, bits));
+        return shading_tolerate(ctx, shading_painters[pattern->shading->type](ctx, pattern, part, node, bits));
     }
 
     void leave(rip_context* ctx) const {

@@ -372,7 +372,8 @@ struct tiling_values {
     }
 };
 
-rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_holder& instance, bool may_wait) {
+rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, ps_holder& instance, bool may_wait,
+                      const std::optional<device_box>& seen = {}) {
     tiling_values values;
     RETURN_IF_FAILED(values.read(dict));
     auto& [paint_type, tiling_type, box, x_step, y_step] = values;
@@ -412,6 +413,7 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     t->x_step = x_step;
     t->y_step = y_step;
     t->matrix = given;
+    t->seen = seen;
     std::copy_n(box, 4, pattern->bbox);
     RETURN_IF_FAILED(attach(ctx, dict, {ctx, pattern}, instance));
 
@@ -537,7 +539,8 @@ rip_status shading_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given,
 
 // ----- the operator
 
-rip_status make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_holder& instance, bool may_wait) {
+rip_status make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_holder& instance, bool may_wait,
+                const std::optional<device_box>& seen = {}) {
     float v[6] = {1, 0, 0, 1, 0, 0};
     if (!(matrix == ps_no_value) && !ps_get_float_array(matrix, v, 6))
         return rip_status::typecheck;
@@ -547,7 +550,8 @@ rip_status make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_holde
     int32_t type;
     if (!ps_get_int(ps_dict_get(dictionary, "PatternType"_n), &type) || type < 1 || type > 2)
         return rip_status::typecheck;
-    return type == 1 ? tiling_new(ctx, dictionary, m, instance, may_wait) : shading_new(ctx, dictionary, m, instance);
+    return type == 1 ? tiling_new(ctx, dictionary, m, instance, may_wait, seen)
+                     : shading_new(ctx, dictionary, m, instance);
 }
 
 struct makepattern_frame {
@@ -646,8 +650,9 @@ struct makepattern_frame {
 
 } // namespace
 
-rip_status pattern_make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_holder& instance) {
-    return make(ctx, dictionary, matrix, instance, false);
+rip_status pattern_make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_holder& instance,
+                        const std::optional<device_box>& seen) {
+    return make(ctx, dictionary, matrix, instance, false, seen);
 }
 
 static rip_status op_makepattern(rip_context* ctx, ps_object*) {

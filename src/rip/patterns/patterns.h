@@ -1,7 +1,10 @@
 // Making patterns, and renewing those whose cells have expired.
 #pragma once
 
+#include "rip/graphics/path.h"
 #include "rip/kernel/value.h"
+
+#include <optional>
 
 namespace rip {
 
@@ -10,8 +13,10 @@ struct ps_dict;
 
 // Makes the pattern of a dictionary and a matrix, which may be ps_no_value. A counted reference to the instance
 // dictionary is written to `instance`. When the answer is `again`, the pattern is complete only after the pushed frames
-// have ended, and `instance` has to stay in place until then.
-rip_status pattern_make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_holder& instance);
+// have ended, and `instance` has to stay in place until then. With `seen`, the pattern will show only there in device
+// space.
+rip_status pattern_make(rip_context* ctx, ps_dict* dictionary, ps_value matrix, ps_holder& instance,
+                        const std::optional<device_box>& seen = {});
 
 // A device that writes a page description keeps cells in a form of its own, which no other device or job can use. It
 // calls this function when it opens, when it closes and between its jobs.

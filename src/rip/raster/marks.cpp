@@ -149,6 +149,9 @@ static constexpr auto byte_masks = [] {
     return masks;
 }();
 
+// Wider glyphs are painted run by run: most of their bytes are empty, or like the one before.
+static constexpr int32_t widest_in_bytes = 256;
+
 // Rows of a glyph in a plane of 8 bits, eight pixels at a time. The plane must reach to the end of the last eight.
 static void paint_glyph_bytes(const uint8_t* bits, int32_t bits_stride, int32_t width, int32_t rows, uint8_t* line,
                               int64_t line_stride, uint64_t colour) {
@@ -175,7 +178,7 @@ rip_status paint_glyphs(rip_context* ctx, const band_writer& w, const region& cl
             const bool inside = clip.single_rect && placed.x >= clip.x0 && placed.x + glyph->width <= clip.x1;
             const int32_t top = std::min(placed.y, clip.y1), low = std::max(placed.y - glyph->height, clip.y0);
             if constexpr (std::is_same_v<decltype(store), const byte_store&>)
-                if (inside && placed.x + glyph->width + 7 <= w.x1) {
+                if (inside && glyph->width <= widest_in_bytes && placed.x + glyph->width + 7 <= w.x1) {
                     paint_glyph_bytes(bits + int64_t{stride} * (placed.y - top), stride, glyph->width, top - low,
                                       w.row(top - 1) + (placed.x + w.x_bias), w.stride, store.colour);
                     continue;

@@ -39,6 +39,23 @@ Rect getShownArea(const CShownAnnotation& annotation) {
     return area;
 }
 
+// Copies what lies in the rectangle. All of a page is often in one group, and there may be thousands of annotations.
+void copyParts(IEDLClassFactory* factory, IDOMNode& node, const Matrix& toPage, const Rect& rect, IDOMNode& target) {
+    Rect bounds = node.getBounds(true, true);
+    transformRectBounds(toPage, bounds);
+    if (!overlap(bounds, rect))
+        return;
+    if (node.getNodeType() != eNodeGroup) {
+        node.cloneTreeInto(factory, &target);
+        return;
+    }
+    const shared_ptr<IDOMNode> copy = node.cloneNode(factory);
+    target.appendChild(copy);
+    const Matrix inside = concat(static_cast<IDOMGroup&>(node).getRenderTransform(), toPage);
+    for (IDOMNode* child = node.firstChild(); child; child = child->nextSibling())
+        copyParts(factory, *child, inside, rect, *copy);
+}
+
 // What an annotation covers: the page's content, and the annotations before it.
 struct CBackdrop {
     const CPageEdit& edit;
@@ -59,8 +76,7 @@ struct CBackdrop {
         const Matrix toBox{box.width / above.rect.width, 0, 0, box.height / above.rect.height, 0, 0};
         const shared_ptr<IDOMGroup> backdrop = IDOMGroup::create(factory, concat(concat(turnBack, toCorner), toBox));
         for (IDOMNode* child = content->firstChild(); child; child = child->nextSibling())
-            if (overlap(child->getBounds(true, true), rect))
-                child->cloneTreeInto(factory, backdrop);
+            copyParts(factory, *child, Matrix(), rect, *backdrop);
         for (const CShownAnnotation& annotation : annotations) {
             if (!overlap(getShownArea(annotation), rect))
                 continue;
