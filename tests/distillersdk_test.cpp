@@ -6,6 +6,8 @@
 #include "controller/streams/tempstore.h"
 #include "dom/documents/dommetadata.h"
 #include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
+#include "dom/nodes/domsearch.h"
 #include "drunvexa/distiller/distiller.h"
 #include "drunvexa/document.h"
 #include "drunvexa/drunvexa.h"
@@ -662,6 +664,22 @@ TEST_F(DistillerSDK, theInputOpensTheFinishedPagesAndTellsTheErrorAfterwards) {
     jobs->open();
     EXPECT_NO_THROW(input->open(jobs)->throwInputError());
     EXPECT_EQ(jobs->getByte(), 'n');
+}
+
+TEST_F(DistillerSDK, theInputKeepsLinesThatProgramsRoundToPixels) {
+    const shared_ptr<IDocumentAssembly> job =
+        IPSInput::create(getRoot(root), false, nullptr)
+            ->open(streamOf(
+                "0 0.4 dtransform truncate idtransform setlinewidth pop 9 9 moveto 99 9 lineto stroke showpage"));
+    const shared_ptr<IDOMFixedPage> page = job->getDocument(0)->getPage(0)->getContent();
+    double thickness = 0;
+    containsNode(*page, [&thickness](IDOMNode& node) {
+        const auto* path = dynamic_cast<IDOMPathNode*>(&node);
+        if (path)
+            thickness = path->getStrokeThickness();
+        return path != nullptr;
+    });
+    EXPECT_NEAR(thickness, 0.4, 0.02);
 }
 
 TEST_F(DistillerSDK, theInputTellsOfAJobThatIsCutOff) {
