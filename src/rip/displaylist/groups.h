@@ -55,6 +55,7 @@ public:
 
     void follow(const control_request& request); // after it was recorded
     void add_mark(const pixel_box& reached);     // A mark is recorded, which reaches these pixels.
+    void end_recording() { open = {}; }          // No further request or mark follows.
 
     // Returns the parameters that the next mark needs, unless they are in force.
     const tr_params* missing_params() const { return in_force == params ? nullptr : &params; }

@@ -83,8 +83,8 @@ void dl_store::forget_pixels() {
 
 void dl_store::end_recording() {
     forget_path();
-    for (known_clip& k : clips)
-        k = {};
+    groups.end_recording();
+    clips = {};
     colours = {};
     copied_space = space_copy = {};
     covered = {};

@@ -128,7 +128,7 @@ struct dl_store {
         uint32_t evenodd = 0;
         dl_position at;
     };
-    known_clip clips[16];
+    std::vector<known_clip> clips = std::vector<known_clip>(16);
     uint32_t clip_now = 0, next_clip = 0;
     struct known_colour {
         ps_value intent;
