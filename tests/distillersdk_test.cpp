@@ -6,6 +6,8 @@
 #include "controller/streams/tempstore.h"
 #include "dom/documents/dommetadata.h"
 #include "dom/nodes/dompage.h"
+#include "dom/nodes/dompath.h"
+#include "dom/nodes/domsearch.h"
 #include "drunvexa/distiller/distiller.h"
 #include "drunvexa/document.h"
 #include "drunvexa/drunvexa.h"
@@ -441,8 +443,11 @@ TEST_F(DistillerSDK, aJobThatEndsEarlyLeavesTheNextOneInItsStreamAlone) {
         {"showpage oops %%BeginDocument: picture.eps\n\x04%!PS-Adobe-3.0 EPSF-3.0\n0 0 9 9 rectfill", "1\n"},
         {"/showpage { systemdict /showpage get exec } def showpage" + next, "2\n"}, // They share what they define.
         {"showpage oops\n\x04\r\n%!PS\nshowpage", "2\n"},
-        {"showpage quit\n\x04\x1b%-12345X@PJL JOB\r\n@PJL ENTER LANGUAGE=POSTSCRIPT\r\n%!PS\nshowpage \x04\x1b%-12345X",
+        {"showpage quit\n\x04\x1b%-12345X@PJL JOB\r\n@PJL COMMENT " + std::string(9'000, 'x') +
+             "\r\n@PJL ENTER LANGUAGE=POSTSCRIPT\r\n%!PS\nshowpage \x04\x1b%-12345X",
          "2\n"},
+        // Each finds a font, even if it has set none.
+        {"currentfont setfont showpage quit\x04%!PS\ncurrentfont setfont showpage", "2\n"},
     };
     for (const auto& c : cases) {
         const PDFFile file = convert(c.stream);
@@ -660,6 +665,22 @@ TEST_F(DistillerSDK, theInputOpensTheFinishedPagesAndTellsTheErrorAfterwards) {
     jobs->open();
     EXPECT_NO_THROW(input->open(jobs)->throwInputError());
     EXPECT_EQ(jobs->getByte(), 'n');
+}
+
+TEST_F(DistillerSDK, theInputKeepsLinesThatProgramsRoundToPixels) {
+    const shared_ptr<IDocumentAssembly> job =
+        IPSInput::create(getRoot(root), false, nullptr)
+            ->open(streamOf(
+                "0 0.4 dtransform truncate idtransform setlinewidth pop 9 9 moveto 99 9 lineto stroke showpage"));
+    const shared_ptr<IDOMFixedPage> page = job->getDocument(0)->getPage(0)->getContent();
+    double thickness = 0;
+    containsNode(*page, [&thickness](IDOMNode& node) {
+        const auto* path = dynamic_cast<IDOMPathNode*>(&node);
+        if (path)
+            thickness = path->getStrokeThickness();
+        return path != nullptr;
+    });
+    EXPECT_NEAR(thickness, 0.4, 0.02);
 }
 
 TEST_F(DistillerSDK, theInputTellsOfAJobThatIsCutOff) {

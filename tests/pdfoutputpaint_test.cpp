@@ -1033,6 +1033,17 @@ TEST_F(PDFOutputPaint, shadingsShowInAllReaders) {
     }
 }
 
+// Strict readers leave the shading out if its domain ends a digit beyond the function's.
+TEST_F(PDFOutputPaint, aShadingAndItsFunctionHaveTheSameDomain) {
+    const std::string domain = "/Domain [-90 59.798454 0 1]";
+    const std::string text =
+        write(open({"/S sh",
+                    "/Shading << /S << /ShadingType 1 /ColorSpace /DeviceGray /Function 5 0 R " + domain + " >> >>",
+                    {stream("/FunctionType 4 /Range [0 1] " + domain, "{ pop pop 0.5 }")}}))
+            .text();
+    EXPECT_EQ(countOf(text, "59.79845 "), 2) << text;
+}
+
 // Some readers mix the outermost colours of a shading that begins with them, and fill all of the surroundings so.
 TEST_F(PDFOutputPaint, theColourAroundARadialGradientIsTheSameInAllReaders) {
     constexpr int height = 400;

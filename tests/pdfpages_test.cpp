@@ -287,12 +287,15 @@ TEST_F(PdfPages, gradientsInFormsKeepTheirSpaces) {
 }
 
 TEST_F(PdfPages, shadingsByFunctionLeaveRowsFree) {
-    checkBothRoads({{"a calculator in the middle of the page",
-                     "/Pattern cs /A scn 0 0 80 10 re f",
-                     {"<< /PatternType 2 /Shading << /ShadingType 1 /ColorSpace /DeviceRGB /Matrix [20 0 0 6 10 2] "
-                      "/Function 7 0 R >> >>",
-                      stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1 0 1 0 1]", "{ pop pop 1 0 0 }")},
-                     ".RR....."}});
+    const auto shading = [](const std::string& domain) {
+        return Objects{"<< /PatternType 2 /Shading << /ShadingType 1 /ColorSpace /DeviceRGB /Matrix [20 0 0 6 10 2] "
+                       "/Function 7 0 R " +
+                           domain + " >> >>",
+                       stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1 0 1 0 1]", "{ pop pop 1 0 0 }")};
+    };
+    const std::string fill = "/Pattern cs /A scn 0 0 80 10 re f";
+    checkBothRoads({{"a calculator in the middle of the page", fill, shading(""), ".RR....."},
+                    {"one whose domain is rounded in two ways", fill, shading("/Domain [0 1.00001 0 1]"), ".RR....."}});
 }
 
 // Those that end are drawn through masks.

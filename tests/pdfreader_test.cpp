@@ -974,12 +974,14 @@ TEST_F(PdfReader, runsFontProgramsThatCannotBeRead) {
 
 // Subsets leave characters out on purpose.
 TEST_F(PdfReader, anotherFontShowsCharactersThatDamageHasTaken) {
-    const auto show = [this](bool isSound) {
-        return draw(pageWithFont("/F 40 Tf 0 -10 Td (I) Tj", boxFont + " /Encoding /WinAnsiEncoding",
-                                 stream("/Filter /FlateDecode", flate(boxProgram(false), isSound))));
+    const auto show = [this](const std::string& program) {
+        return draw(pageWithFont("/F 40 Tf 0 -10 Td (I) Tj", boxFont + " /Encoding /WinAnsiEncoding", program));
     };
-    EXPECT_EQ(show(true), blankRows + "........\n");
-    EXPECT_NE(show(false).find("##"), std::string::npos);
+    const std::string whole = boxProgram(false), cutOff = whole.substr(0, whole.rfind("end"));
+    const std::string compressed = "/Filter /FlateDecode";
+    EXPECT_EQ(show(stream(compressed, flate(whole))), blankRows + "........\n");
+    EXPECT_NE(show(stream(compressed, flate(whole, false))).find("##"), std::string::npos);
+    EXPECT_NE(show(stream("", cutOff)).find("##"), std::string::npos);
 }
 
 // The width of the box, 1000, is twice the number that the charstring gives to the font's own procedure.

@@ -495,6 +495,18 @@ TEST(Translator, marksWithOnePatternMakeItOnce) {
               "made made made ");
 }
 
+TEST(Translator, aPatternInACellOfAnotherIsNotThatOfThePage) {
+    const std::string job = R"(
+        /cell << /PaintType 1 /PatternType 1 /TilingType 1 /BBox [0 0 20 20] /XStep 20 /YStep 20
+                 /PaintProc { pop 0 setgray 0 0 10 20 rectfill } >> def
+        /outer << /PaintType 1 /PatternType 1 /TilingType 1 /BBox [0 0 40 40] /XStep 40 /YStep 40
+                  /PaintProc { pop cell matrix makepattern setpattern 0 0 40 30 rectfill } >> [0.5 0 0 1 0 0] makepattern def
+        outer setpattern 0 0 40 90 rectfill cell matrix makepattern setpattern 50 0 40 90 rectfill showpage)";
+    const std::string program = translate("level3", job);
+    expectAlike(drawnByUs(program), drawnByUs(job), "our interpreter");
+    expectAlike(drawnByGhostscript(program), drawnByGhostscript(job), "Ghostscript");
+}
+
 TEST(Translator, shadingsWithMuchDataCanBeUsedAgain) {
     // These are 6000 triangles, all alike.
     const std::string job = R"(

@@ -108,7 +108,9 @@ private:
     // other files as they are, unless the pages are only drawn.
     shared_ptr<IDistiller> createDistiller() const {
         const shared_ptr<IDistiller> distiller = IDistiller::create(m_root);
-        distiller->setResolution(0);
+        // Programs round the widths of lines to whole pixels, which are to make no difference here.
+        constexpr float finest = 2400;
+        distiller->setResolution(finest);
         distiller->setTrimToBBox(m_isEPS);
         distiller->setPDFVersion(0x16);
         distiller->setTransferFunctionInfo(eTransfersPreserve);

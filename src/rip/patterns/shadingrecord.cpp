@@ -75,9 +75,11 @@ rip_status read_function_based(rip_context* ctx, const ps_dict* dict, const shad
         d.domain[i + 1] = box[i + 1] - box[i];
     }
     constexpr float tolerance = 0x1p-23F;
+    // A function clips its inputs. Writers that round the same number in two ways mustn't lose the shading.
+    const bool is_strict = !ctx->params.repair_broken_pdf;
     for (const std::shared_ptr<const function>& f : s.functions)
-        if (box[0] < f->domain[0].lo || box[2] < f->domain[1].lo || box[1] > f->domain[0].hi + tolerance ||
-            box[3] > f->domain[1].hi + tolerance)
+        if (is_strict && (box[0] < f->domain[0].lo || box[2] < f->domain[1].lo ||
+                          box[1] > f->domain[0].hi + tolerance || box[3] > f->domain[1].hi + tolerance))
             return domain.wrong();
     RETURN_IF_FAILED(entry(ctx, dict, "Matrix"_n).numbers(m));
     d.matrix = {m[0], m[1], m[2], m[3], m[4], m[5]};

@@ -690,6 +690,7 @@ private:
         const simple_widths widths(*this);
         const bool has_widths = ctx->params.use_pdf_widths && widths.given();
         auto* drawn = static_cast<face_program*>(data.record->program);
+        const bool has_lost_letters = embedded && (has_damaged_data || (face && face->is_cut_off()));
         for (int code = 0; code < 256; ++code) {
             const ps_value wanted = names[static_cast<size_t>(code)];
             uint32_t shown = face ? glyph_of(static_cast<uint32_t>(code), wanted, named) : 0;
@@ -715,7 +716,7 @@ private:
                     glyph.stretch = stretch_to(glyph.advance, own);
             }
             glyph.missing = missing;
-            if (embedded && has_damaged_data && wanted.is_name())
+            if (has_lost_letters && wanted.is_name())
                 replace_lost_letter(data, glyph, unicode_of_glyph(ctx, wanted));
         }
         return rip_status::ok;

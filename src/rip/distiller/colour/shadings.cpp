@@ -40,8 +40,15 @@ void add_geometry(const shading_record& shading, dist_dict& entries) {
     const shading_data& data = *shading.data;
     const float(&d)[4] = data.domain;
     std::vector<float_range> domain{{d[0], d[0] + d[1]}};
-    if (shading.type == 1)
+    if (shading.type == 1) {
         domain.push_back({d[2], d[2] + d[3]});
+        // The sums are rounded, but no domain may reach beyond that of its function.
+        for (size_t i = 0; i < domain.size(); ++i) {
+            const float end = shading.functions.front()->domain[i].hi, sum = domain[i].hi;
+            if (std::abs(sum - end) <= (std::abs(domain[i].lo) + std::abs(end)) * 0x1p-22F)
+                domain[i].hi = end;
+        }
+    }
     if (domain != std::vector<float_range>(domain.size(), {0, 1}))
         entries["Domain"] = dist_ranges_array(domain);
     if (shading.type == 1) {
