@@ -620,11 +620,12 @@ TEST_F(BandPages, FormsThatUndoTheirOwnRecordingLeaveTheServerAlone) {
 
 TEST_F(BandPages, FormsSpillToTheFileThatTheJobNames) {
     const auto draw = [&](const char* file) {
-        instance.runJob("<< /OutputDevice (fileband;width=9p;height=9p;bits=8;format=discard) >> setpagedevice "
-                        "<< /DispListSpillBytes -1 /DispListSpillFile (" +
-                        std::string(file) +
-                        ") >> setuserparams { << /FormType 1 /BBox [0 0 9 9] /Matrix matrix /PaintProc { pop 500 { 0 0 "
-                        "moveto 9 rand 9 mod lineto 3 4 lineto fill } repeat } >> execform } stopped =");
+        instance.runJob(
+            "<< /OutputDevice (fileband;width=9p;height=9p;bits=8;format=discard) >> setpagedevice "
+            "<< /DispListSpillBytes -1 /DispListSpillFile (" +
+            std::string(file) +
+            ") >> setuserparams { << /FormType 1 /BBox [0 0 9 9] /Matrix matrix /PaintProc { pop 2000 { 0 0 "
+            "moveto 9 rand 9 mod lineto 3 4 lineto fill } repeat } >> execform } stopped =");
         return instance.takeOutput();
     };
     EXPECT_EQ(draw("%ram%spilled"), "false\n");

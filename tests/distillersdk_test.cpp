@@ -443,7 +443,8 @@ TEST_F(DistillerSDK, aJobThatEndsEarlyLeavesTheNextOneInItsStreamAlone) {
         {"showpage oops %%BeginDocument: picture.eps\n\x04%!PS-Adobe-3.0 EPSF-3.0\n0 0 9 9 rectfill", "1\n"},
         {"/showpage { systemdict /showpage get exec } def showpage" + next, "2\n"}, // They share what they define.
         {"showpage oops\n\x04\r\n%!PS\nshowpage", "2\n"},
-        {"showpage quit\n\x04\x1b%-12345X@PJL JOB\r\n@PJL ENTER LANGUAGE=POSTSCRIPT\r\n%!PS\nshowpage \x04\x1b%-12345X",
+        {"showpage quit\n\x04\x1b%-12345X@PJL JOB\r\n@PJL COMMENT " + std::string(9'000, 'x') +
+             "\r\n@PJL ENTER LANGUAGE=POSTSCRIPT\r\n%!PS\nshowpage \x04\x1b%-12345X",
          "2\n"},
         // Each finds a font, even if it has set none.
         {"currentfont setfont showpage quit\x04%!PS\ncurrentfont setfont showpage", "2\n"},

@@ -364,6 +364,7 @@ shared_ptr<IDOMFixedPage> CPDFInputJob::runPage(uint32_t page, const CEDLString&
     m_hostRecord->failure = nullptr;
     m_engine.runPostScript("3 dict begin\n  dup /File exch def\n  /PageNum " + std::to_string(page + 1) + " def" +
                            procedure);
+    rip::rip_return_freed_memory(m_context); // The page is drawn now, by other instances.
     if (!m_hostRecord->page)
         throwError(errUndefined);
     return std::exchange(m_hostRecord->page, nullptr);

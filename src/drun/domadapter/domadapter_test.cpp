@@ -492,7 +492,7 @@ TEST_F(DOMAdapterTest, smallPatternsTakeLittleMemory) {
     for (const double x : {0, 1})
         content->appendChild(
             IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, {x, 0, 1, 2}), rgb(x, 0, 0)));
-    for (const auto& [type, bytes] : {std::pair{IDOMTilingPatternBrush::eNoDistortion, uint64_t{9000}},
+    for (const auto& [type, bytes] : {std::pair{IDOMTilingPatternBrush::eNoDistortion, uint64_t{7000}},
                                       std::pair{IDOMTilingPatternBrush::eConstantSpacing, uint64_t{900}}}) {
         const auto page = IDOMFixedPage::create(factory, 2 * side, 2 * side);
         for (int i = 0; i < count; ++i) {

@@ -85,7 +85,7 @@ void CDomDvInstance::placeForm(const shared_ptr<IDOMForm>& form) {
 rip::rip_status CDomDvInstance::makeRecording(const shared_ptr<IEDLObject>& captured,
                                               decltype(rip::display_list::play) play, rip::display_list*& list) const {
     rip::rip_status status = rip::rip_status::ok;
-    list = rip::dl_list_new(m_context, m_context->config->display_list_spill_file, &status);
+    list = rip::dl_host_list_new(m_context, &status);
     if (!list)
         return status;
     list->clip = m_context->gs->clip;

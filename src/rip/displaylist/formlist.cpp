@@ -196,7 +196,7 @@ rip_status form_control(rip_context* ctx, const control_request& request, dev_no
         node->data = nullptr;
         for (dl_stream* stream : {&s.records, &s.pictures->samples, &s.mask_samples})
             stream->end_writing(ctx);
-        s.forget_path();
+        s.end_recording();
         list->bytes = static_cast<int64_t>(sizeof(display_list) + sizeof(dl_store)) + s.bytes();
         return rip_status::ok;
     case control::pattern_colour:

@@ -13,7 +13,6 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
-#include <deque>
 #include <limits>
 #include <memory>
 #include <optional>
@@ -56,6 +55,7 @@ public:
 
     void follow(const control_request& request); // after it was recorded
     void add_mark(const pixel_box& reached);     // A mark is recorded, which reaches these pixels.
+    void end_recording() { open = {}; }          // No further request or mark follows.
 
     // Returns the parameters that the next mark needs, unless they are in force.
     const tr_params* missing_params() const { return in_force == params ? nullptr : &params; }
@@ -97,7 +97,7 @@ private:
     };
     void need_mask(int32_t id, dl_rows rows, const page_squares& squares);
 
-    std::deque<group> groups;
+    std::vector<group> groups;
     std::unordered_map<uint32_t, mask_view> views; // of the soft masks, by the numbers of their groups
     std::vector<open_group> open;
     std::unordered_map<int32_t, uint32_t> masks;     // These groups have become soft masks.

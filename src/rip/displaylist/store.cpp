@@ -81,6 +81,16 @@ void dl_store::forget_pixels() {
     }
 }
 
+void dl_store::end_recording() {
+    forget_path();
+    groups.end_recording();
+    clips = {};
+    colours = {};
+    copied_space = space_copy = {};
+    covered = {};
+    seen = {};
+}
+
 void dl_store::clear(bool all) {
     image.reset();
     open_spaces = {};
@@ -123,13 +133,23 @@ void dl_store::clear(bool all) {
 
 void dl_box_reset(display_list* list) { list->box = {1e6F, -1e6F, 1e6F, -1e6F}; }
 
-display_list* dl_list_new(rip_context* ctx, const std::string& prefix, rip_status* error) {
-    display_list_globals& all = *ctx->lists;
+static display_list* new_list(rip_context* ctx, rip_status* error) {
     auto* list = vm_new<display_list>(ctx, type_display_list, attr_global);
     if (!list) {
         *error = rip_status::VMerror;
         return nullptr;
     }
+    dl_box_reset(list);
+    list->recorded = list->replayed = *ctx->gs;
+    list->recorded.scaled_font = list->replayed.scaled_font = nullptr;
+    return list;
+}
+
+display_list* dl_list_new(rip_context* ctx, const std::string& prefix, rip_status* error) {
+    display_list_globals& all = *ctx->lists;
+    display_list* list = new_list(ctx, error);
+    if (!list)
+        return nullptr;
     // Numbers tell open files apart; lists beyond 32 at a time get larger ones.
     int id = std::countr_one(all.store_ids);
     if (id < 32)
@@ -141,9 +161,17 @@ display_list* dl_list_new(rip_context* ctx, const std::string& prefix, rip_statu
     if (all.newest)
         all.newest->newer = list;
     all.newest = list;
-    dl_box_reset(list);
-    list->recorded = list->replayed = *ctx->gs;
-    list->recorded.scaled_font = list->replayed.scaled_font = nullptr;
+    return list;
+}
+
+display_list* dl_host_list_new(rip_context* ctx, rip_status* error) {
+    display_list* list = new_list(ctx, error);
+    if (!list)
+        return nullptr;
+    std::unique_ptr<dl_store>& store = ctx->lists->of_hosts;
+    if (!store)
+        store = std::make_unique<dl_store>(ctx, 0, std::string());
+    list->store = store.get();
     return list;
 }
 
@@ -154,12 +182,14 @@ display_list* dl_form_list_new(rip_context* ctx, rip_status* error) {
 bool display_list_release(rip_context* ctx, ps_object* object) {
     auto* list = static_cast<display_list*>(object);
     display_list_globals& all = *ctx->lists;
-    (list->newer ? list->newer->older : all.newest) = list->older;
-    if (list->older)
-        list->older->newer = list->newer;
-    if (list->store->number < 32)
-        all.store_ids &= ~(1U << list->store->number);
-    delete list->store;
+    if (list->store != all.of_hosts.get()) {
+        (list->newer ? list->newer->older : all.newest) = list->older;
+        if (list->older)
+            list->older->newer = list->newer;
+        if (list->store->number < 32)
+            all.store_ids &= ~(1U << list->store->number);
+        delete list->store;
+    }
     ps_unref(ctx, list->clip);
     if (list->host)
         list->host_release(list->host);
@@ -203,7 +233,10 @@ rip_status create(rip_context* ctx) {
     return rip_status::ok;
 }
 
-void destroy(rip_context* ctx) { delete std::exchange(ctx->lists, nullptr); }
+void destroy(rip_context* ctx) {
+    ctx->lists->of_hosts.reset(); // It still uses the others.
+    delete std::exchange(ctx->lists, nullptr);
+}
 
 } // namespace
 

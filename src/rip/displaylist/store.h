@@ -22,6 +22,7 @@
 
 namespace rip {
 
+struct dl_store;
 struct image_recording;
 
 // The samples of images. The lists of forms and cells share them, as a page may have thousands of patterns with one
@@ -62,7 +63,8 @@ struct display_list_globals {
     size_t ramp_bytes = 0;               // This is what the shadings keep in shading_record::ramp.
     // Shadings share the colours that were last made with a function. While these exist, so does the function.
     std::unordered_map<const function*, std::weak_ptr<class colour_ramp>> ramps;
-    band_frame* band = nullptr; // This is the loop of the page that is being rendered.
+    band_frame* band = nullptr;         // This is the loop of the page that is being rendered.
+    std::unique_ptr<dl_store> of_hosts; // The lists of hosts have this one, which is empty.
 
     struct cache_entry {
         ps_object* key; // The key is a form_record, and isn't counted.
@@ -126,7 +128,7 @@ struct dl_store {
         uint32_t evenodd = 0;
         dl_position at;
     };
-    known_clip clips[16];
+    std::vector<known_clip> clips = std::vector<known_clip>(16);
     uint32_t clip_now = 0, next_clip = 0;
     struct known_colour {
         ps_value intent;
@@ -180,6 +182,9 @@ struct dl_store {
     // Makes a form or cell keep its images with those of the others. It may add this many bytes to what they have in
     // memory.
     void share_pictures(const std::string& file_prefix, uint64_t memory);
+    // Frees what only further marks would need. A page may have tens of thousands of patterns, and the clips that were
+    // in force take more memory than the records of most cells.
+    void end_recording();
     // Frees the last mark's path, once no further mark may need it: it can take more memory than the records.
     void forget_path() {
         path = {};
@@ -206,6 +211,8 @@ struct dl_store {
 display_list* dl_list_new(rip_context* ctx, const std::string& file_prefix, rip_status* error);
 // The same for a form or a pattern cell, whose temporary files begin with the user parameter DispListSpillFile.
 display_list* dl_form_list_new(rip_context* ctx, rip_status* error);
+// Makes a list that stands for an object of a host's device. It has no records, and isn't linked to the others.
+display_list* dl_host_list_new(rip_context* ctx, rip_status* error);
 void dl_box_reset(display_list* list);
 
 // ----- writing

@@ -97,9 +97,10 @@ void dl_stream::end_writing(rip_context* ctx) {
     if (blocks.empty() || !blocks.back().memory)
         return;
     part& last = blocks.back();
-    if (last.size == first_size) // Most patterns have a few marks, and a page may have many patterns.
-        if (void* const smaller = mem_realloc(ctx, last.memory, last.used)) {
-            last.memory = static_cast<uint8_t*>(smaller);
+    // Most patterns have a few marks, and a page may have many patterns.
+    if (last.size < least_spilled && last.used < last.size - last.size / 8)
+        if (void* const smaller = mem_dup(ctx, last.memory, last.used)) {
+            mem_free(ctx, std::exchange(last.memory, static_cast<uint8_t*>(smaller)));
             budget.give_back(last.size - last.used);
             last.size = last.used;
         }

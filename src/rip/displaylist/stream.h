@@ -95,7 +95,8 @@ public:
 
 private:
     static constexpr size_t first_size = 4096;
-    static constexpr size_t least_spilled = 8192; // Smaller blocks stay in memory: a file takes more for its buffer.
+    // Smaller blocks stay in memory: a file takes more for its buffer and its first bytes.
+    static constexpr size_t least_spilled = 32768;
     static constexpr int windows = 4;
 
     struct part {

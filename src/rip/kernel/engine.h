@@ -37,7 +37,11 @@ void rip_instance_destroy(rip_context** ctx);
 // Ends the job too, but keeps the instance's number and configuration, so that it can be started again.
 void rip_instance_reboot(rip_context* ctx);
 bool rip_instance_alive(const rip_context* ctx);
-// Returns how many bytes its memory has grown to. The system gets little of them back before the instance ends.
+// Returns how many bytes its memory has grown to. The system gets few of them back before the instance ends, unless the
+// next function is called.
 uint64_t rip_instance_memory(const rip_context* ctx);
+// Gives the system back what the instance holds without use, if that is much. Call it when others will need memory
+// before this instance does.
+void rip_return_freed_memory(rip_context* ctx);
 
 } // namespace rip

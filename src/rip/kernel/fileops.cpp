@@ -579,7 +579,7 @@ std::string_view skip_to_program(std::string_view text) {
 // end of transmission. After an endless one no other is begun.
 struct next_program_operation : file_operation {
     rip_status run(rip_context* ctx) const {
-        constexpr size_t longest_header = 4096; // with the program's first line
+        constexpr size_t longest_header = 1 << 16; // with the program's first line
         file_body* f = file->body;
         rip_set_job_state(ctx, job_state::flushing);
         const bool is_endless = ctx->work.is_spent() || mem_was_excessive(ctx) || mem_was_short(ctx);

@@ -593,6 +593,22 @@ void mem_shutdown(rip_context* ctx) {
 uint64_t mem_reserved(const rip_context* ctx) { return ctx->mem->range_size; }
 uint64_t rip_instance_memory(const rip_context* ctx) { return ctx->mem->committed; }
 uint64_t mem_bytes_in_use(const rip_context* ctx) { return ctx->mem->bytes_in_use; }
+
+void rip_return_freed_memory(rip_context* ctx) {
+    // Less isn't worth that the next page has to get it anew.
+    constexpr size_t much = 16 * platform::large_page_size, least_run = 4;
+    mem_state* m = ctx->mem;
+    if (m->committed < m->bytes_in_use + much)
+        return;
+    const auto give_back = [m](size_t from, size_t to) {
+        static_cast<void>(platform::return_pages(m->base + from, to - from));
+    };
+    for (uint32_t unit = 1; unit < m->frontier; unit += m->tags[unit].length)
+        if (const run_tag run = m->tags[unit]; !run.in_use && run.length >= least_run)
+            give_back(unit * unit_size, (unit + run.length) * unit_size);
+    give_back(m->frontier * unit_size, m->committed);
+}
+
 void mem_note_shortage(rip_context* ctx) {
     if (ctx->mem)
         ctx->mem->was_short = true;

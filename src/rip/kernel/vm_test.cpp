@@ -1,9 +1,12 @@
 // Objects, dictionaries and memory without the exec loop.
+#include "platform/memory.h"
 #include "rip/kernel/digest.h"
+#include "rip/kernel/engine.h"
 #include "rip/kernel/memory.h"
 #include "rip/kernel/vm.h"
 
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 #include <map>
@@ -285,6 +288,31 @@ TEST_F(Vm, blocksOfAllSizesKeepTheirBytes) {
     EXPECT_EQ(mem_bytes_in_use(ctx), before);
     EXPECT_EQ(mem_alloc_aligned(ctx, 24, 8), nullptr);
     EXPECT_EQ(mem_alloc(ctx, mem_reserved(ctx) + 1), nullptr);
+}
+
+TEST_F(Vm, freedBlocksGoBackToTheSystem) {
+    constexpr size_t size = 4096, all = 64 << 20;
+    std::vector<uint8_t*> blocks;
+    for (size_t i = 0; i < all / size; ++i) {
+        blocks.push_back(static_cast<uint8_t*>(mem_alloc(ctx, size)));
+        ASSERT_TRUE(blocks.back());
+        std::fill_n(blocks.back(), size, 7);
+    }
+    const auto place = reinterpret_cast<uintptr_t>(blocks[blocks.size() / 2]) & ~(platform::page_size() - 1);
+    const auto is_in_memory = [place] {
+        unsigned char page = 0;
+        EXPECT_EQ(mincore(reinterpret_cast<void*>(place), platform::page_size(), &page), 0);
+        return (page & 1) != 0;
+    };
+    uint8_t* const kept = blocks.back();
+    blocks.pop_back();
+    for (uint8_t* block : blocks)
+        mem_free(ctx, block);
+    EXPECT_TRUE(is_in_memory());
+    rip_return_freed_memory(ctx);
+    EXPECT_FALSE(is_in_memory());
+    EXPECT_EQ(std::count(kept, kept + size, 7), std::ptrdiff_t(size));
+    mem_free(ctx, kept);
 }
 
 TEST(Memory, freeingTwiceEndsTheProcess) {
