@@ -480,6 +480,14 @@ TEST_F(DistillerSDK, theErrorsOfAllJobsInAStreamAreTold) {
                         convert("showpage oops\x04%!PS\nshowpage showpage").messages);
 }
 
+TEST_F(DistillerSDK, pagesAreCountedThroughAllJobsOfAStream) {
+    const std::string jobs = "showpage quit\x04%!PS\n<< /PageSize [50 50] >> setpagedevice showpage "
+                             "<< /PageSize [60 60] >> setpagedevice showpage oops";
+    EXPECT_PRED_FORMAT2(IsSubstring, "%%[ Page: 4", convert(jobs).messages);
+    distiller->setPageFilter(2, 2);
+    EXPECT_PRED_FORMAT2(IsSubstring, "50 x 50", convert(jobs).run("pdfinfo $F"));
+}
+
 TEST_F(DistillerSDK, aJobWithoutEndStillFinishesItsSheets) {
     const platform::scoped_environment budget("VEXA_WORK_BUDGET", "100000000");
     const PDFFile file = convert("<< /EndPage { exch pop 2 eq dup { 9999 { 1 pop } repeat } if } >> setpagedevice "

@@ -3,6 +3,7 @@
 #include "transforms/fonts/hiddentext.h"
 #include "transforms/framework/parallel.h"
 #include "transforms/renderer/appearances.h"
+#include "transforms/renderer/longpaths.h"
 #include "transforms/renderer/opaquecleaner.h"
 #include "transforms/renderer/fragments.h"
 #include "transforms/framework/transformcommon.h"
@@ -190,6 +191,7 @@ private:
         const auto renderWorkItem = [&](size_t i) {
             checkAbort();
             const shared_ptr<IDOMFixedPage> content = copyWorkItemContent(getFactory(), plan, plan.items[i]);
+            shortenLongPaths(getFactory(), *content, toPageUnits(plan.items[i].area, settings.resolution));
             addInksOfRegistrationMarks(getFactory(), content, pageInks);
             const auto render = settings.vectorFragments ? renderWorkItemAsFragments : renderWorkItemAsImage;
             results[i] = render(context, content, plan.items[i].area);

@@ -464,6 +464,34 @@ TEST_F(RendererTransform, thePicturesOfAPageSpendOneBudget) {
     }
 }
 
+// Each picture shows a few of its points.
+TEST_F(RendererTransform, aLongPathBeneathManyPicturesLooksTheSame) {
+    std::string path = "1 1 0 rg 0 0 1 RG ", marks = " /Half gs 1 0 0 rg";
+    const auto at = [](int i) {
+        const double angle = i * 0.01, radius = 5 + i * 0.002;
+        return std::to_string(36 + radius * std::cos(angle)) + " " + std::to_string(36 + radius * std::sin(angle));
+    };
+    for (int i = 0; i < 30'000; ++i) {
+        if (i % 10'000 == 0)
+            path += at(i) + " m ";
+        else if (i % 100 == 0)
+            path += at(i) + " " + at(i + 50) + " " + at(i + 100) + " c ";
+        else
+            path += at(i) + (i % 10'000 == 5'000 ? " l h " : " l ");
+    }
+    for (int i = 0; i < 50; ++i)
+        marks += " " + std::to_string(i % 10 * 7 + 1) + " " + std::to_string(i / 10 * 14 + 1) + " 2 2 re f";
+    renderer->setRestrictToAffectedAreas(true);
+    for (const char* paint : {"B*", "S"}) {
+        const auto page = open(path + paint + marks);
+        const CPicture before = render(page->getContent(), 2);
+        const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
+        renderer->transformPage(page);
+        EXPECT_TRUE(describe(page->getContent()).ends_with(std::string(50, 'R'))) << paint;
+        EXPECT_EQ(render(page->getContent(), 2).countDifferences(before, 2), 0u) << paint;
+    }
+}
+
 TEST_F(RendererTransform, aFormBehindManyMarksKeepsItsOpaqueOnes) {
     std::string marks;
     for (int i = 0; i < 100'000; ++i)
