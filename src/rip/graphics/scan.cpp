@@ -438,10 +438,11 @@ public:
 
     // The result is false when memory is short, or the page has spent its budget.
     bool run(fill_rule rule, bool keep_thin) {
-        constexpr uint64_t per_crossing = 50, per_move = 5;
+        constexpr uint64_t per_row = 40, per_crossing = 8, per_move = 5;
         while (row < end_row) {
             const int32_t sorted = active_count;
-            if (!activate_new_edges() || failed(rip_spend(ctx, static_cast<uint64_t>(active_count) * per_crossing)))
+            if (!activate_new_edges() ||
+                failed(rip_spend(ctx, per_row + static_cast<uint64_t>(active_count) * per_crossing)))
                 return false;
             const auto [rows_left, upright, first_column, last_column] = place_edges();
             const active_edge* active = work.active;
@@ -580,7 +581,7 @@ region* scan_converter::convert_edges() {
     if (!edge_count)
         return region_empty(ctx);
     // Clips leave no mark that would be counted.
-    constexpr uint64_t per_edge = 300;
+    constexpr uint64_t per_edge = 60;
     if (::rip::failed(rip_spend(ctx, edge_count * per_edge)))
         return nullptr;
     region_scratch* scratch = region_scratch_begin(ctx, 64, 256);
