@@ -3471,6 +3471,12 @@ TEST_F(PdfPages, encryptedDataThatEndWithinABlockAreTold) {
     }
 }
 
+// Writers compress the contents of blank pages to nothing at all.
+TEST_F(PdfPages, compressedStreamsMayBeEmpty) {
+    const std::string form = "/Type /XObject /Subtype /Form /BBox [0 0 80 10] /Filter /FlateDecode";
+    check({{"a form without content", "1 0 0 rg /A Do 0 0 10 10 re f", {stream(form, "")}, "R......."}});
+}
+
 TEST_F(PdfPages, aFewBytesThatUnpackWithoutEndCostOnlyTheirPage) {
     const auto twice = [](std::string piece, size_t megabytes) {
         while (piece.size() < 1 << 20)
