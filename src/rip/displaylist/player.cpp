@@ -134,7 +134,8 @@ rip_status dl_player::run() {
             default:
                 if (!reached(static_cast<const dl_mark*>(head)) || is_hidden(static_cast<const dl_mark*>(head)))
                     break;
-                RETURN_IF_FAILED(rip_spend(ctx, platform::work_budget::per_mark));
+                constexpr uint64_t per_mark = 300; // Its pixels, edges and clips count for themselves.
+                RETURN_IF_FAILED(rip_spend(ctx, per_mark));
                 if (changed) {
                     if (const rip_status status = apply_items(); status != rip_status::ok)
                         return status;

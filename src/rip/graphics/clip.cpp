@@ -217,7 +217,7 @@ rip_status gs_clip_with_path(rip_context* ctx, rip_path* path, fill_rule rule) {
     region* common = region_intersect(ctx, shape, clip->region, region_result::borrowed);
     if (!common)
         return rip_status::VMerror;
-    constexpr uint64_t per_row = 20;
+    constexpr uint64_t per_row = 7;
     RETURN_IF_FAILED(rip_spend(ctx, per_row * static_cast<uint64_t>(shape->row_count + clip->region->row_count)));
     if (region_equal(common, clip->region))
         return rip_status::handled;
