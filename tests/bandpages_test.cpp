@@ -947,6 +947,13 @@ TEST_F(BandPages, ColoursInCellsOfAFewPixelsKeepTheirShare) {
     };
     EXPECT_NEAR(share_of(0), 0.365, 0.06);
     EXPECT_NEAR(share_of(128), 0.15, 0.06);
+
+    const Pixels smoothed = page("filebandseparationaa", ";aafactor=3",
+                                 tiling(squares("1", "1"), "0.6 setgray 0 0 0.5 0.5 rectfill 0 setgray 0.5 0.5 0.5 0.5 "
+                                                           "rectfill 0.3 setgray 0.1 0.6 0.25 0.25 rectfill") +
+                                     "0 0 144 180 rectfill");
+    const double light = std::accumulate(smoothed.begin(), smoothed.end(), 0.0) / 255;
+    EXPECT_NEAR((double(smoothed.size()) - light) / (144 * 180), 0.25 * 0.4 + 0.25 * 1 + 0.0625 * 0.7, 0.02);
 }
 
 // A smoothed page is painted larger, and its dots can still be finer than the pixels that it gets.

@@ -446,6 +446,9 @@ TEST_F(DistillerSDK, aJobThatEndsEarlyLeavesTheNextOneInItsStreamAlone) {
         {"showpage quit\n\x04\x1b%-12345X@PJL JOB\r\n@PJL COMMENT " + std::string(9'000, 'x') +
              "\r\n@PJL ENTER LANGUAGE=POSTSCRIPT\r\n%!PS\nshowpage \x04\x1b%-12345X",
          "2\n"},
+        // Marks without a showpage are a page, and don't cost the finished ones on their sheet.
+        {"0 0 9 9 rectfill quit" + next, "2\n"},
+        {"<< /EndPage { exch pop 2 eq } >> setpagedevice showpage 0 0 9 9 rectfill stop" + next, "2\n"},
         // Each finds a font, even if it has set none.
         {"currentfont setfont showpage quit\x04%!PS\ncurrentfont setfont showpage", "2\n"},
     };

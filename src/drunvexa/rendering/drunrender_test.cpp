@@ -581,7 +581,7 @@ TEST_F(Renderer, bandsSpendOneBudget) {
         fill({0, 0, 12, 6}, gray, {0.2f}, 0.5f);
     renderer = IDrunRenderer::create(root);
     renderer->prepare();
-    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "25000000");
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "15000000");
     const auto drawBands = [&](bool together) {
         CRenderParameters parameters;
         parameters.colorSpace = gray;

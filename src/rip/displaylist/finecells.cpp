@@ -83,7 +83,18 @@ rip_status dl_fine_cells::find_layers(rip_context* ctx, dev_node* node) {
     return rip_status::ok;
 }
 
+// Notes which of the first pixels of the page the dots paint.
+static void add_first_pixels(fine_dots dots, std::vector<uint8_t>& painted) {
+    constexpr int32_t side = fine_dots::first_pixels;
+    for (int32_t y = 0; y < side; ++y) {
+        const uint8_t* const row = dots.mask_row(0, side, y);
+        for (int32_t x = 0; x < side; ++x)
+            painted[static_cast<size_t>(y * side + x)] |= bitrow_get(row, x);
+    }
+}
+
 bool dl_fine_cells::find_styles(std::vector<fine_layer>& layers, bool is_smoothed, bool may_repeat) const {
+    std::vector<uint8_t> painted(size_t{fine_dots::first_pixels} * fine_dots::first_pixels);
     for (size_t i = layers.size(); i-- > 0;) {
         fine_layer& layer = layers[i];
         const fine_layer* const above = i + 1 < layers.size() ? &layers[i + 1] : nullptr;
@@ -95,6 +106,7 @@ bool dl_fine_cells::find_styles(std::vector<fine_layer>& layers, bool is_smoothe
         // A smoothed page shows the tone of several pixels, whether their shapes are alike or not.
         dots.most_off = is_smoothed ? 0.01 : 0.08;
         dots.most_darkening = is_smoothed ? 0.01 : 0.2;
+        dots.first_painted_above = painted;
         if (dots.slant) {
             layer.shares = dots.find_slanted_shares();
             dots.known_shares = &layer.shares;
@@ -110,8 +122,13 @@ bool dl_fine_cells::find_styles(std::vector<fine_layer>& layers, bool is_smoothe
             layer.style = dots.find_style_of_marks(may_repeat);
         if (above && is_above_repeated != (layer.style.as == dot_style::kind::repeated))
             return false;
-        if (!dots.slant && layer.style.as == dot_style::kind::shapes)
+        if (!dots.slant && layer.style.as == dot_style::kind::shapes) {
             layer.shares = dots_of(layer, true).find_slanted_shares();
+            dots = dots_of(layer, true);
+            dots.first_painted_above = painted;
+            layer.style.level = dots.find_middle(); // The shares are rounded.
+        }
+        add_first_pixels(dots_of(layer, !layer.shares.empty()), painted);
     }
     return true;
 }

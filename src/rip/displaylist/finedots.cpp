@@ -352,8 +352,8 @@ double fine_dots::find_share_of_lines() {
 // Lines and dots that the pixels can show stay crisp when the thresholds move only a little. Their middle is chosen so
 // that as much is painted as the dots cover.
 double fine_dots::find_middle() {
-    constexpr int32_t side = 48; // So many pixels show the ways in which small cells lie on them.
-    constexpr double play = dot_style{}.play, rounding_error = 1e-6;
+    constexpr int32_t side = first_pixels;
+    constexpr double play = dot_style{}.play, rounding_error = 1e-6, painted = 2; // more than any mean
     std::vector<covered_columns> columns;
     for (int32_t x = 0; x < side && !slant; ++x)
         columns.push_back(columns_of(x));
@@ -366,7 +366,8 @@ double fine_dots::find_middle() {
         for (int32_t x = 0; x < side; ++x) {
             const double mean = slant ? share_of_slanted(x, y) : mean_of(columns[static_cast<size_t>(x)], 0, 1);
             tone += mean;
-            means.push_back(mean - (threshold_at(x, y) - 0.5) * play);
+            const bool is_painted = !first_painted_above.empty() && first_painted_above[means.size()];
+            means.push_back(is_painted ? painted : mean - (threshold_at(x, y) - 0.5) * play);
         }
     }
     // Many pixels may be alike.

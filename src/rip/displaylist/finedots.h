@@ -85,6 +85,10 @@ public:
     double most_off = 0;
     // Repeated pixels are added to these, which marks above paint. So each colour can be seen.
     std::vector<uint8_t> painted_above;
+    // Marks above paint these pixels in the first ones of the page, which show the ways in which small cells lie on
+    // them. Shapes leave as many out.
+    static constexpr int32_t first_pixels = 48; // in each row and column
+    std::vector<uint8_t> first_painted_above;
     std::optional<dot_slant> slant; // It takes the place of the axes.
 
     // For each sample of a slanted mask, this tells how much is painted of a pixel that has its centre there: so many
@@ -97,6 +101,8 @@ public:
     // Does so for dots that were made of marks. Their shapes are kept where that costs little of the tone.
     // With `may_repeat`, all cells may paint the same pixels.
     dot_style find_style_of_marks(bool may_repeat);
+    // Returns the level at which shapes paint as much as the dots cover, together with the marks above.
+    double find_middle();
     // Return the pixels from (x0, y) up to (x1, y) as the row of an image, which holds until the next call.
     const uint8_t* row(int32_t x0, int32_t x1, int32_t y);
     const uint8_t* mask_row(int32_t x0, int32_t x1, int32_t y);
@@ -136,7 +142,6 @@ private:
     bool find_lines(dot_style& found) const;
     double find_tone() const;
     double find_share_of_lines();
-    double find_middle();
     bool find_light_lines(dot_style& found);
     bool find_repeated(dot_style& found);
     bool choose_pixels(std::vector<uint8_t>& painted, int32_t width, int32_t height);

@@ -94,15 +94,13 @@ void shortenPath(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& to
     path.setGeometry(createPointsListGeometry(data));
 }
 
-void shortenPathsIn(IEDLClassFactory* factory, IDOMNode& parent, const Matrix& toPage, const Rect& seen) {
+void shortenPathsIn(IEDLClassFactory* factory, IDOMNode& parent, const CTransformState& state, const Rect& seen) {
     for (IDOMNode* child = parent.firstChild(); child; child = child->nextSibling()) {
-        CTransformState state;
-        state.matrix = toPage;
-        state = state.forNode(*child, {.linearPart = true, .translation = true});
+        const CTransformState inside = state.forNode(*child, {.linearPart = true, .translation = true});
         if (child->getNodeType() == eNodePath)
-            shortenPath(factory, static_cast<IDOMPathNode&>(*child), state.matrix, seen);
+            shortenPath(factory, static_cast<IDOMPathNode&>(*child), inside.matrix, seen);
         else
-            shortenPathsIn(factory, *child, state.matrix, seen);
+            shortenPathsIn(factory, *child, inside, seen);
     }
 }
 

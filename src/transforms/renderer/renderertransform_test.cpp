@@ -492,6 +492,20 @@ TEST_F(RendererTransform, aLongPathBeneathManyPicturesLooksTheSame) {
     }
 }
 
+TEST_F(RendererTransform, translucentGroupsWithoutEndAreRefused) {
+    shared_ptr<IDOMNode> nested = rectangle({0, 0, 9, 9}, solid(1, 0, 0, 1));
+    for (int i = 0; i < 20'000; ++i) {
+        const shared_ptr<IDOMNode> group = IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 0.5f, nullptr,
+                                                                         eBlendNormal, nullptr, true, false);
+        group->appendChild(nested);
+        nested = group;
+    }
+    const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, 9, 9);
+    page->appendChild(nested);
+    bool changed = false;
+    EXPECT_EQ(errorOf([&] { renderer->transform(page, changed); }), errNode);
+}
+
 TEST_F(RendererTransform, aFormBehindManyMarksKeepsItsOpaqueOnes) {
     std::string marks;
     for (int i = 0; i < 100'000; ++i)

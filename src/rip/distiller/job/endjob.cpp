@@ -85,6 +85,7 @@ bool is_complete_eps(rip_context* ctx) {
 struct end_job_frame {
     enum class step : uint8_t { last_page, last_call, document };
     step at;
+    bool document_goes_on;
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -95,7 +96,7 @@ struct end_job_frame {
         switch (at) {
         case step::last_page: {
             const bool open = has_begun_page(*state) && !state->error_flagged && !failed(state->error);
-            if (open && dist_dsc_breaks_off(*state) && !is_complete_eps(ctx))
+            if (open && !document_goes_on && dist_dsc_breaks_off(*state) && !is_complete_eps(ctx))
                 rip_report_loss(ctx, {"The file ends within a page, which was drawn in part", nullptr});
             at = open && dist_has_end_page_procedure(ctx) ? step::last_call : step::document;
             const bool shown = dist_ps_get(ctx, dist_system_dict(ctx, "QuorinDict"), "DoImplicitEOJshowpage").is_true();
@@ -106,19 +107,26 @@ struct end_job_frame {
             at = step::document;
             return dist_showpage(*state, count, dist_page_reason::job_end);
         case step::document:
-            return dist_write_document_end(*state);
+            return document_goes_on ? rip_status::ok : dist_write_document_end(*state);
         }
         return rip_status::ok;
     }
 };
 
+rip_status push_end(rip_context* ctx, bool document_goes_on) {
+    auto* frame = ps_push_frame<end_job_frame>(ctx, 0, "showpage"_n);
+    if (!frame)
+        return rip_status::execstackoverflow;
+    frame->document_goes_on = document_goes_on;
+    return rip_status::again;
+}
+
 } // namespace
 
+rip_status dist_end_last_page(dist_content& content) { return push_end(content.ctx, true); }
+
 rip_status dist_end_job(dist_content& content) {
-    if (!dist_system_dict(content.ctx, "QuorinDict"))
-        return rip_status::undefined;
-    return ps_push_frame<end_job_frame>(content.ctx, 0, "showpage"_n) ? rip_status::again
-                                                                      : rip_status::execstackoverflow;
+    return dist_system_dict(content.ctx, "QuorinDict") ? push_end(content.ctx, false) : rip_status::undefined;
 }
 
 } // namespace rip

@@ -35,7 +35,8 @@ extern const dist_area dist_job_ticket_area;
 
 // ----- endjob.cpp
 
-// Pushes the frame that ends the last page and the document.
+// Push the frame that ends the last page of a job, the second one with the document.
+rip_status dist_end_last_page(dist_content& content);
 rip_status dist_end_job(dist_content& content);
 
 } // namespace rip

@@ -248,6 +248,7 @@ const dist_request_row job_requests[] = {
          c.state.error_flagged = true;
          return rip_status::ok;
      }},
+    {"distlastpage", dist_end_last_page},
     {"distmark", take_mark},
     {"distrefreshparams", [](dist_content& c) { return dist_set_params(c.state, dist_dict(c.state.params.stored)); }},
     {"distreset",
