@@ -738,6 +738,18 @@ TEST_F(BandPages, ImagesThatFillTheirCellsLeaveNoSeams) {
     }
 }
 
+// Such turned cells are drawn in another way where they have much to draw, and get other pixels at their edges.
+TEST_F(BandPages, PatternsAreAlikeInMemoryAndInFiles) {
+    const std::string path = "0 0 moveto 0 1 9000 { dup 7 mul 11 mod exch 5 mul 12 mod lineto } for eofill",
+                      inner = tiling(squares("11"), "0.5 setgray 0 0 11 11 rectfill 0 setgray " + path,
+                                     "20 matrix rotate") +
+                              "0 0 150 211 rectfill",
+                      program = tiling("/TilingType 1 /BBox [0 0 150 211] /XStep 150 /YStep 211", inner) +
+                                "0 0 150 211 rectfill";
+    EXPECT_TRUE(page("filepage", "", program) ==
+                page("filepage", "", "<< /DispListSpillBytes -1 >> setuserparams " + program));
+}
+
 // Even a speck fills a pixel, so cells of less than that would leave no paper.
 TEST_F(BandPages, TinyCellsKeepTheirTone) {
     const std::string dots = "0 1 7 { dup 2 mod 0.75 mul 1.5 5.9 { 1 index 0.75 mul 0.75 0.75 rectfill } for pop } for";

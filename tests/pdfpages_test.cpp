@@ -2828,6 +2828,20 @@ TEST_F(PdfPages, smallMarksKeepLittleOfTheirPattern) {
     EXPECT_EQ(cellsOf(render(onePage("/Pattern cs /A scn 0 0 80 10 re f", patterns))), "KKKKKKKK");
 }
 
+// Each is a form and a soft mask of the one before, whose resources so stand for twice as many objects.
+TEST_F(PdfPages, masksThatShareTheirResourcesEnd) {
+    Objects masks;
+    for (int next = 7; next < 37; ++next) {
+        const std::string form = std::to_string(next) + " 0 R ";
+        masks.push_back(stream("/Subtype /Form /BBox [0 0 80 10] /Group << /S /Transparency /CS /DeviceRGB >> "
+                               "/Resources << /XObject << /X " +
+                                   form + ">> /ExtGState << /G << /SMask << /S /Alpha /G " + form + ">> >> >> >>",
+                               "/G gs /X Do .9 0 0 .9 5 5 cm /X Do 0 0 50 10 re f"));
+    }
+    masks.push_back(stream("/Subtype /Form /BBox [0 0 80 10] /Group << /S /Transparency >>", "0 0 50 10 re f"));
+    expectTooMuchWork(onePage("/A Do", masks), "");
+}
+
 // Each pattern shows a fair number of marks, but there are many patterns.
 TEST_F(PdfPages, patternsThatShowTheSameFormsAddUp) {
     Objects patterns, forms;
@@ -3484,6 +3498,12 @@ TEST_F(PdfPages, encryptedDataThatEndWithinABlockAreTold) {
         EXPECT_EQ(told.substr(0, std::string(c.loss).size()), c.loss) << c.length;
         EXPECT_EQ(told.empty(), !*c.loss) << c.length;
     }
+}
+
+// Writers compress the contents of blank pages to nothing at all.
+TEST_F(PdfPages, compressedStreamsMayBeEmpty) {
+    const std::string form = "/Type /XObject /Subtype /Form /BBox [0 0 80 10] /Filter /FlateDecode";
+    check({{"a form without content", "1 0 0 rg /A Do 0 0 10 10 re f", {stream(form, "")}, "R......."}});
 }
 
 TEST_F(PdfPages, aFewBytesThatUnpackWithoutEndCostOnlyTheirPage) {

@@ -22,6 +22,9 @@ public:
     // Returns the page's content with what prints of its annotations. It is the caller's own, to change and to release:
     // the page keeps only its edits, and neither sees nor loses any by this.
     shared_ptr<DIZ::IDOMFixedPage> takeContent(IDocument& document, IPage& page);
+
+    // The functions below serve one annotation. Those of a page share a budget of work, which begins here.
+    void startPage();
     // Returns the annotation's appearance, placed on the page and in its layers, or null when there is nothing to draw.
     // One that doesn't turn with its page stands upright on the page as it is shown.
     // A field without an appearance gets one. What it inherits is taken from the document's form, unless the annotation
@@ -67,7 +70,7 @@ private:
     shared_ptr<DIZ::IDOMFont> chooseFont(const shared_ptr<IWidgetAnnotation>& widget, IForm& form,
                                          const CEDLString& text, IPage& page);
 
-    // Counts work of the current call. Throws errTooMuchWork when the annotations of a page take too much.
+    // Counts work of the current page. Throws errTooMuchWork when the annotations of a page take too much.
     void spend(uint64_t units);
 
     const shared_ptr<IDrunVexa> m_root;

@@ -30,7 +30,7 @@ constexpr uint32_t nodeFlagMasked = 11;
 struct CPageWork {
     std::atomic<uint64_t> done = 0;   // They tell each other how much they have done.
     uint64_t inputBytes = 0;          // A document of many bytes may have pages of many marks.
-    std::atomic<uint64_t> pixels = 0; // All pictures together have so many. The bands of one needn't be told.
+    std::atomic<uint64_t> pixels = 0; // The pictures that lie side by side have so many. The bands needn't be told.
 };
 
 // These facts hold for a whole page. The first of its bands finds them out for the others.

@@ -659,7 +659,7 @@ bool CDomDevice::canBlendIn(const shared_ptr<IDOMColorSpace>& space) const {
 }
 
 int32_t CDomDevice::registerICCProfile(const uint8_t* bytes, int32_t length) {
-    if (!bytes || length <= 0)
+    if (length < 0 || (length > 0 && !bytes))
         throwError(errUndefined);
     // Documents name the same profile for every page and image.
     uint64_t key = 0;

@@ -207,9 +207,11 @@ private:
         }
         const Rect rect = annotation.getRect();
         const shared_ptr<IDOMForm> form =
-            shown ? shown->getForm() : IDOMForm::create(m_context.factory, Matrix(), {0, 0, rect.width, rect.height});
+            shown ? shown->getFormToRead()
+                  : IDOMForm::create(m_context.factory, Matrix(), {0, 0, rect.width, rect.height});
+        // Thousands of annotations may show one form.
         replaceAppearances(annotation, state,
-                           {Appearance::create(m_context.factory, form, Appearance::eAppearanceNormal, state)});
+                           {Appearance::createShared(m_context.factory, form, Appearance::eAppearanceNormal, state)});
     }
 
     const CPDFAAnnotationContext& m_context;
@@ -221,6 +223,7 @@ private:
 
 void applyPDFAAnnotationRules(const CPDFAAnnotationContext& context, IPage& page) {
     const CAnnotationRules rules(context, page);
+    context.printer.startPage();
     for (const shared_ptr<IAnnotation>& annotation : page.getAnnotations()) {
         const bool isSeen = annotationIsSeen(annotation->getFlags());
         if (isSeen && rules.mend(annotation))

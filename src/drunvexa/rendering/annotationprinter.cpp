@@ -433,8 +433,10 @@ CAnnotationPrinter::CAnnotationPrinter(const shared_ptr<IDrunVexa>& root)
 
 CAnnotationPrinter::~CAnnotationPrinter() = default;
 
+void CAnnotationPrinter::startPage() { m_budget = platform::work_budget(); }
+
 std::vector<shared_ptr<IDOMGroup>> CAnnotationPrinter::drawAll(IDocument& document, IPage& page) {
-    m_budget = platform::work_budget();
+    startPage();
     std::vector<shared_ptr<IDOMGroup>> groups;
     CAnnotationCursor cursor;
     do {
@@ -443,15 +445,8 @@ std::vector<shared_ptr<IDOMGroup>> CAnnotationPrinter::drawAll(IDocument& docume
         if (currentForm)
             replaceInheritedFields(annotations, page, *currentForm);
         for (shared_ptr<IAnnotation>& annotation : annotations)
-            if (const shared_ptr<IDOMGroup> group = draw(document, page, std::move(annotation), currentForm)) {
-                // Thousands of annotations may share one appearance, and the page gets a copy for each.
-                const auto count = [this](const shared_ptr<IDOMNode>&) {
-                    spend(2 * platform::work_budget::per_kept_mark);
-                    return true;
-                };
-                group->walkTree(count, false, false);
+            if (const shared_ptr<IDOMGroup> group = draw(document, page, std::move(annotation), currentForm))
                 groups.push_back(group);
-            }
     } while (cursor.list);
     return groups;
 }
@@ -484,7 +479,6 @@ shared_ptr<IDOMFixedPage> CAnnotationPrinter::takeContent(IDocument& document, I
 
 shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
                                                const shared_ptr<IAnnotation>& annotation) {
-    m_budget = platform::work_budget();
     return draw(document, page, annotation, findCurrentForm(document, page));
 }
 
@@ -519,9 +513,16 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
             throw;
         reportLoss(error.getErrorCode() == errUnsupported ? lossUndrawnAnnotation : lossAnnotation);
     }
-    if (group)
-        group->setRenderTransform(concat(group->getRenderTransform(), turn));
-    if (group && layers)
+    if (!group)
+        return nullptr;
+    // Thousands of annotations may share one appearance, and the page gets a copy for each.
+    const auto count = [this](const shared_ptr<IDOMNode>&) {
+        spend(2 * platform::work_budget::per_kept_mark);
+        return true;
+    };
+    group->walkTree(count, false, false);
+    group->setRenderTransform(concat(group->getRenderTransform(), turn));
+    if (layers)
         group->setOptionalContentDetails(layers);
     return group;
 }
@@ -578,7 +579,6 @@ void CAnnotationPrinter::completeFieldAppearances(const shared_ptr<IWidgetAnnota
     const bool formNeedsAppearances = documentForm && documentForm->getNeedAppearances();
     if (!widget->getAppearances().empty() && !formNeedsAppearances)
         return;
-    m_budget = platform::work_budget();
     const auto copy = dynamicCast<IWidgetAnnotation>(widget->clone());
     const shared_ptr<IForm> form = findFormOf(m_root.get(), copy, page, documentForm);
     if (!form || !needsDrawing(copy, *form, page, formNeedsAppearances))

@@ -282,6 +282,7 @@ private:
 
 void drawAnnotations(CAnnotationPrinter& printer, IDocument& document, IPage& page, IDOMFixedPage& content) {
     std::optional<std::map<CPDFFarReference, shared_ptr<IAnnotation>>> printing;
+    printer.startPage();
     for (shared_ptr<IAnnotation> annotation : page.getAnnotations()) {
         if (annotation->getType() == IAnnotation::eLink)
             reportLoss(lossLink);

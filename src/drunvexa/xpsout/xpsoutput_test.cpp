@@ -436,6 +436,30 @@ TEST_F(XPSOutput, repeatedFormsAreWhole) {
 }
 
 // A page may have a million marks with hard edges, and each canvas around them takes as much memory as the mark.
+TEST_F(XPSOutput, whatRepeatsWithoutEndIsRefused) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
+    // Each form shows the next one twice, and nowhere in the same size.
+    pdftest::Objects forms = {{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</X 10 0 R>>>>>>"},
+                              {4, stream("/X Do")}};
+    const CEDLString form = "/Subtype/Form/BBox[0 0 72 144]";
+    for (int number = 10; number < 40; ++number)
+        forms[number] = stream("0 0 9 9 re f q .9 0 0 .9 1 2 cm /X Do Q .8 0 0 .8 3 9 cm /X Do",
+                               form + "/Resources<</XObject<</X " + std::to_string(number + 1) + " 0 R>>>>");
+    forms[40] = stream("0 0 9 9 re f", form);
+    const Assembly nested = openPDF(forms);
+    EXPECT_EQ(errorOf([&] { write(nested); }), errTooMuchWork);
+
+    CEDLString annotations, marks;
+    for (int i = 0; i < 1000; ++i) {
+        annotations += "10 0 R ";
+        marks += "0 0 9 9 re f ";
+    }
+    const Assembly stamped = openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[" + annotations + "]>>"},
+                                      {10, "<</Type/Annot/Subtype/Stamp/F 4/Rect[0 0 72 144]/AP<</N 11 0 R>>>>"},
+                                      {11, stream(marks, form)}});
+    EXPECT_EQ(errorOf([&] { write(stamped); }), errTooMuchWork);
+}
+
 TEST_F(XPSOutput, marksWithHardEdgesShareACanvas) {
     const Assembly source = openPDF({});
     IEDLClassFactory* const factory = root.get();

@@ -70,6 +70,7 @@ Record* put(dl_store& s, dl_record kind, size_t more, rip_status* error, dl_posi
     uint8_t* bytes = piece(s, size, at, error);
     if (!bytes)
         return nullptr;
+    s.written_bytes += size;
     auto* record = reinterpret_cast<Record*>(bytes);
     record->kind = kind;
     record->size = static_cast<uint32_t>(size);
@@ -854,6 +855,7 @@ rip_status put_tiles(rip_context* ctx, display_list* list, image_recording& r) {
 rip_status end_group(rip_context* ctx, display_list* list, image_recording& r, row_groups& g) {
     const uint32_t rows = g.waiting() ? g.waiting() : g.group_rows;
     const byte_span bytes(g.group.data(), rows * g.row_bytes);
+    list->store->written_bytes += bytes.size();
     if (&g == &r.mask)
         return put_piece(ctx, *list, list->store->mask_samples, g, bytes);
     return r.tiled ? put_tiles(ctx, list, r) : put_samples(ctx, list, r, bytes);

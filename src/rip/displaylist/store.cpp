@@ -112,7 +112,7 @@ void dl_store::clear(bool all) {
     marks = 0;
     marks_of_patterns = 0;
     rows_across = 0;
-    picture_bytes = 0;
+    picture_bytes = written_bytes = 0;
     std::fill(std::begin(items), std::end(items), dl_position{});
     halftone = nullptr;
     transfer = nullptr;

@@ -90,6 +90,7 @@ struct dl_store {
     dl_stream records, mask_samples;
     std::shared_ptr<dl_pictures> pictures;
     uint64_t picture_bytes = 0; // The list has added this many to the pictures.
+    uint64_t written_bytes = 0; // The records and samples take this many, in memory or not, and shared or not.
 
     // Each block of records has an extent: the rows that its marks reach, and whether it must be read for every band.
     struct extent {
@@ -200,10 +201,10 @@ struct dl_store {
     void forget_pixels();
     int64_t bytes() const { return static_cast<int64_t>(budget.used + picture_bytes); }
     // So many small marks take as long to draw as those of the list do. A mark that was painted with a pattern can have
-    // the pixels of thousands of cells.
+    // the pixels of thousands of cells. Every thread finds the same number, whatever else its lists keep in memory.
     double work_in_marks() const {
         constexpr double bytes_per_mark = 1000;
-        return marks + marks_of_patterns + static_cast<double>(bytes()) / bytes_per_mark;
+        return marks + marks_of_patterns + static_cast<double>(written_bytes) / bytes_per_mark;
     }
 };
 

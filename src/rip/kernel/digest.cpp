@@ -1,6 +1,7 @@
 // MD5 (RFC 1321), and digests of objects.
 #include "rip/kernel/digest.h"
 
+#include "rip/kernel/context.h"
 #include "rip/kernel/objects.h"
 #include "rip/kernel/vm.h"
 #include "rip/tables.h"
@@ -86,6 +87,10 @@ struct walker {
         for (const link* l = above; l; l = l->above)
             if (l->object == o)
                 return;
+        // Objects that share others can stand for billions. What is left out after that doesn't matter: the page fails.
+        constexpr uint64_t per_object = platform::work_budget::per_mark / 5;
+        if (failed(rip_spend_on_shared(ctx, per_object)))
+            return;
         link here{o, above, above ? above->depth + 1 : 0};
         add(o->attributes & (attr_access | attr_global | attr_procedure | attr_operator | attr_packed));
         if (here.depth < deepest_walk)

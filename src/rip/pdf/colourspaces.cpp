@@ -338,7 +338,7 @@ private:
                                                        : ps_ref(ps_dict_get(given.as<ps_dict>(), "P"_n)));
         if (data.get().is_error())
             rip_report_loss(ctx, loss_of_data);
-        if (!ps_is_string(data.get()) || !data.get().as<ps_string>()->length) // The alternate space does without it.
+        if (!ps_is_string(data.get())) // The alternate space does without it.
             return rip_status::ok;
         const auto* bytes = data.get().as<ps_string>();
         icc_registration request{bytes->bytes, static_cast<int32_t>(bytes->length), static_cast<int32_t>(n), -1};

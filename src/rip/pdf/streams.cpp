@@ -102,18 +102,15 @@ ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* st
             return rip_status::typecheck;
     }
     const int64_t rest = file_length(ctx, file) - stream->offset;
-    int64_t start = stream->offset;
-    bool is_empty = false;
+    const int64_t start = stream->offset;
     bool to_keyword = length < 0 || (repairs && (length > rest || !pdf_stream_ends_after(ctx, file, start, length)));
     if (length == 0 && !to_keyword) {
         if (failed(ps_file_seek(ctx, file, start)))
             return rip_status::ioerror;
         to_keyword = rest > 11 && !pdf_stream_ends_after(ctx, file, start, 0);
-        is_empty = !to_keyword;
-        if (is_empty) { // the line end after `stream`, since a file of no bytes has no limit
+        if (!to_keyword) {
             tell_of_other_file(ctx, doc, stream->dictionary);
-            length = 1;
-            --start;
+            return ps_file_of_bytes(ctx, {}); // A subfile of no bytes would have no limit.
         }
     }
     if (rip_status status = ps_file_seek(ctx, file, start); failed(status))
@@ -122,7 +119,7 @@ ps_value pdf_stream_open_raw(rip_context* ctx, pdf_document* doc, pdf_stream* st
     ps_value data = over(ctx, file, [&](ps_value source) {
         return subfile_decode_new(ctx, source, to_keyword ? 0 : length, to_keyword ? "endstream" : "", true);
     });
-    if (is_empty || !doc->encrypted() || !doc->security.handler)
+    if (!doc->encrypted() || !doc->security.handler)
         return data;
     return over(ctx, data, [&](ps_value source) {
         return crypt_decode_new(ctx, source, &doc->security, stream->number, stream->generation,

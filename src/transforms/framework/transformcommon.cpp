@@ -135,6 +135,17 @@ CTransformCommon::Node CTransformCommon::transform(Ref<IDOMNode> node, bool& cha
     checkAbort();
     if (!node)
         throwError(errBadArguments);
+    if (!state.budget) {
+        platform::work_budget budget;
+        State outermost = state;
+        outermost.budget = &budget;
+        // A transform that overrides this has seen the node already.
+        return CTransformCommon::transform(node, changed, descend, outermost);
+    }
+    // A form gives another result in each place where the walk tracks the matrix. So a few kilobytes of forms that show
+    // each other can stand for billions of nodes.
+    if (!state.budget->spend(platform::work_budget::per_mark))
+        throwError(errTooMuchWork, "forms or patterns show each other too often");
     changed = false;
     const eDOMNodeType type = node->getNodeType();
     Node result = transformByType(node, changed, descend, state.forNode(*node, m_options.tracking));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "dom/domtypes.h"
+#include "platform/workbudget.h"
 
 #include <typeinfo>
 
@@ -70,7 +71,8 @@ struct CTransformState {
     bool uncoloredPattern = false; // The content is a stencil, whose own colours don't show.
     uint32_t depth = 0;            // This many nodes lie above.
     const CEnclosing* enclosing = nullptr;
-    CTransformNote note; // It is the transform's own, and lives further up the walk.
+    CTransformNote note;                     // It is the transform's own, and lives further up the walk.
+    platform::work_budget* budget = nullptr; // The walk's work is counted here. It is null outside a walk.
 
     // Returns the state inside a node that has no parent.
     static CTransformState initRoot(const DIZ::IDOMNode& node);

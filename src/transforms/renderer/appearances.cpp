@@ -15,6 +15,7 @@
 #include "drunvexa/annotation.h"
 #include "drunvexa/page.h"
 #include "drunvexa/renderparameters.h"
+#include "platform/workbudget.h"
 
 using namespace DIZ;
 
@@ -61,6 +62,7 @@ struct CBackdrop {
     const CPageEdit& edit;
     std::vector<CShownAnnotation> annotations;
     const std::shared_ptr<CPageWork> work = std::make_shared<CPageWork>(); // All appearances share it.
+    platform::work_budget copying{}; // Each appearance gets a copy of those beneath it.
 
     // Returns a page the size of the box, with the parts that the annotation covers. They are scaled as the
     // annotation's rectangle is to fit into the box.
@@ -90,7 +92,7 @@ struct CBackdrop {
 };
 
 shared_ptr<IDOMForm> renderAnnotationAppearance(IEDLClassFactory* factory, IRendererTransform& renderer,
-                                                const CBackdrop& backdrop, const CShownAnnotation& shown) {
+                                                CBackdrop& backdrop, const CShownAnnotation& shown) {
     const Rect& rect = shown.rect;
     if (!(rect.width > 0 && rect.height > 0))
         return IDOMForm::create(factory, Matrix(), rect);
@@ -103,6 +105,12 @@ shared_ptr<IDOMForm> renderAnnotationAppearance(IEDLClassFactory* factory, IRend
     stage->appendChild(shown.appearance->createPlacedGroup(box));
     const shared_ptr<IDOMFixedPage> page = backdrop.copy(factory, shown, box);
     page->appendChild(stage);
+    const auto count = [&backdrop](const shared_ptr<IDOMNode>&) {
+        if (!backdrop.copying.spend(3 * platform::work_budget::per_mark))
+            throwError(errTooMuchWork, "annotations repeat without end");
+        return true;
+    };
+    page->walkTree(count, false, false);
 
     bool changed = false;
     std::shared_ptr<CPageWork> work = backdrop.work;

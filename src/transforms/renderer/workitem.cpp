@@ -129,8 +129,11 @@ void countWorkItems(const CRenderContext& context, const CRenderPlan& plan) {
     const CRenderSettings& settings = context.settings;
     const double across = settings.smoothEdges ? std::max<int>(getSamplesAcross(settings.resolution), 1) : 1;
     const double samples = across * across * settings.secondResolution / settings.resolution;
+    uint64_t pixels = 0;
     for (const CRenderWorkItem& item : plan.items)
-        context.work->pixels += uint64_t(std::min(samples * item.area.width * item.area.height, mostPixels));
+        pixels += uint64_t(std::min(samples * item.area.width * item.area.height, mostPixels));
+    // The appearances of annotations are rendered one after the other, and thousands of them may lie in one place.
+    context.work->pixels = std::max(context.work->pixels.load(), pixels);
 }
 
 Rect toPageUnits(const CDOMIntRect& area, uint32_t resolution) {
