@@ -68,6 +68,7 @@ struct pictured_cell {
     enum class step : uint8_t { none, begin, draw, end, paint };
     step at;
     pixel_box box;           // its pixels
+    bool only_nested;        // See tr_cell_picture.
     rip_path* mark_clip;     // counted
     uint32_t mark_clip_rule; // a state flag
 };
@@ -205,11 +206,11 @@ struct tile_frame {
         const pixel_box& box = picture.box;
         switch (picture.at) {
         case begin: {
-            tr_cell_picture wanted{cell, box};
-            const rip_status status = dev_ask<control::cell_picture_begin>(ctx, wanted, node);
-            picture.at = status != rip_status::handled ? none : wanted.is_known ? paint : draw;
-            if (picture.at != draw)
-                return accepted(status);
+            tr_cell_picture wanted{cell, box, picture.only_nested};
+            RETURN_IF_FAILED(dev_ask<control::cell_picture_begin>(ctx, wanted, node));
+            picture.at = wanted.is_known ? paint : draw;
+            if (wanted.is_known)
+                return rip_status::ok;
             const ps_owner clip = path_of_region(ctx, region_new_rect(ctx, box.x0, box.y0, box.x1, box.y1));
             if (!clip)
                 return rip_status::VMerror;
@@ -677,10 +678,10 @@ double many_marks(const rip_context* ctx, const display_list& cell) {
 //
 // Some cells look a little different in a picture. There, marks blend only with those of the same cell, not with what
 // lies beneath the pattern, and the pixels of small turned cells no longer differ from cell to cell. So a picture of
-// these has to save much more time.
+// these has to save much more time, unless it is a part of another cell's picture.
 pictured_cell choose_picture(const rip_context* ctx, const pattern_record& pattern, const dl_tiles& tiles,
                              double marks_in_all) {
-    constexpr double most_pixels = 1 << 22, fewest_cells = 4, very_many_marks = 1e7, small_cell = 256;
+    constexpr double most_pixels = 1 << 22, fewest_cells = 4, very_many_marks = 3e7, small_cell = 256;
     const display_list& cell = *pattern.tiling->cell;
     const gstate* const gs = ctx->gs;
     if (gs->device_flags & dev_recorder || ctx->params.simulate_overprint || !(cell.flags & dl_has_transparency) ||
@@ -690,15 +691,18 @@ pictured_cell choose_picture(const rip_context* ctx, const pattern_record& patte
     const bool sees_backdrop = cell.flags & dl_has_blending || (overprints && gs->process_models & model_cmyk);
     const double area = std::abs(double{tiles.a} * tiles.d - double{tiles.b} * tiles.c);
     const bool is_small = !tiles.is_upright() && area < small_cell;
-    if ((sees_backdrop || is_small) && marks_in_all < very_many_marks)
-        return {};
+    const bool only_nested = (sees_backdrop || is_small) && marks_in_all < very_many_marks;
     const device_box &marks = cell.box, &clip = cell.clip->box;
     const device_box box{
         std::floor(std::max(marks.x0, clip.x0) - mark_margin), std::ceil(std::min(marks.x1, clip.x1) + mark_margin),
         std::floor(std::max(marks.y0, clip.y0) - mark_margin), std::ceil(std::min(marks.y1, clip.y1) + mark_margin)};
     if (!(box.x0 < box.x1 && box.y0 < box.y1 && (double{box.x1} - box.x0) * (double{box.y1} - box.y0) <= most_pixels))
         return {};
-    return {pictured_cell::step::begin, {whole(box.x0), whole(box.x1), whole(box.y0), whole(box.y1)}, nullptr, 0};
+    return {pictured_cell::step::begin,
+            {whole(box.x0), whole(box.x1), whole(box.y0), whole(box.y1)},
+            only_nested,
+            nullptr,
+            0};
 }
 
 // Sets the frame up to read the cell's list once for all cells.
@@ -1061,8 +1065,11 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
     }
     if (has_many) {
         path_stroke_outline(ctx, t.cell->clip);
-        frame->picture = choose_picture(ctx, *pattern, tiles, mark_count);
-        if (frame->picture.at != pictured_cell::step::none) {
+        const pictured_cell picture = choose_picture(ctx, *pattern, tiles, mark_count);
+        const tr_cell_picture wanted{t.cell, picture.box, picture.only_nested};
+        if (picture.at != pictured_cell::step::none &&
+            dev_ask<control::cell_picture_query>(ctx, wanted, node) == rip_status::handled) {
+            frame->picture = picture;
             frame->repeated.at = repeated_column::step::none;
             return rip_status::again;
         }

@@ -1074,8 +1074,21 @@ void compositor::end_cells(const tr_repeated_cells& cells) {
     spare.push_back(std::move(group->memory));
 }
 
+static int64_t pixels_in(const pixel_box& b) { return (int64_t{b.x1} - b.x0) * (int64_t{b.y1} - b.y0); }
+
+// Patterns within patterns are as deep as the document likes, and each picture that is being drawn takes memory.
+bool compositor::may_have_picture(const tr_cell_picture& wanted) const {
+    constexpr int64_t most_pixels = 1 << 23;
+    if (outer_areas.empty())
+        return !wanted.only_nested;
+    int64_t pixels = pixels_in(wanted.box) + pixels_in(band);
+    for (size_t i = 1; i < outer_areas.size(); ++i) // The first one is the band.
+        pixels += pixels_in(outer_areas[i].band);
+    return pixels <= most_pixels;
+}
+
 rip_status compositor::begin_picture(rip_context* ctx, tr_cell_picture& wanted) {
-    constexpr int64_t most_kept = 1 << 22, most_open = 1 << 23; // pixels
+    constexpr int64_t most_kept = 1 << 22; // pixels
     const layer& outer = *top();
     cell_picture made{
         ps_share(ctx, wanted.cell), ctx->gs->colour, outer.is_in_mask, outer.knockout || outer.has_shape, {}};
@@ -1086,19 +1099,12 @@ rip_status compositor::begin_picture(rip_context* ctx, tr_cell_picture& wanted) 
     wanted.is_known = known != pictures.end();
     if (wanted.is_known) {
         shown_picture = known->pixels;
-        return rip_status::handled;
+        return rip_status::ok;
     }
     const pixel_box& box = wanted.box;
-    const auto pixels_in = [](const pixel_box& b) { return (int64_t{b.x1} - b.x0) * (int64_t{b.y1} - b.y0); };
-    int64_t kept = pixels_in(box), open = kept;
+    int64_t kept = pixels_in(box);
     for (const cell_picture& p : pictures)
         kept += pixels_in(p.pixels->box);
-    for (size_t i = 1; i < outer_areas.size(); ++i) // The first one is the band.
-        open += pixels_in(outer_areas[i].band);
-    if (!outer_areas.empty())
-        open += pixels_in(band);
-    if (open > most_open) // Patterns within patterns are as deep as the document likes.
-        return rip_status::ok;
     if (kept > most_kept)
         pictures.clear();
     const ps_owner area(ctx, region_new_rect(ctx, box.x0, box.y0, box.x1, box.y1));
@@ -1112,7 +1118,7 @@ rip_status compositor::begin_picture(rip_context* ctx, tr_cell_picture& wanted) 
     push_layer(box, true, false, *outer.space);
     groups.push_back({params, true});
     set_params(tr_made_plain(params));
-    return rip_status::handled;
+    return rip_status::ok;
 }
 
 void compositor::end_picture(rip_context* ctx) {
@@ -1287,6 +1293,8 @@ rip_status compositor::control(rip_context* ctx, const control_request& request)
     case control::cells_end:
         end_cells(*request.as<control::cells_end>());
         return end_mark(ctx);
+    case control::cell_picture_query:
+        return may_have_picture(*request.as<control::cell_picture_query>()) ? rip_status::handled : rip_status::ok;
     case control::cell_picture_begin:
         return begin_picture(ctx, *request.as<control::cell_picture_begin>());
     case control::cell_picture_end:

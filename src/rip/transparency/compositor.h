@@ -156,6 +156,7 @@ private:
     rip_status begin_cells();
     void end_cells(const tr_repeated_cells& cells);
     void use_area(const pixel_box& area);
+    bool may_have_picture(const tr_cell_picture& wanted) const;
     rip_status begin_picture(rip_context* ctx, tr_cell_picture& wanted);
     void end_picture(rip_context* ctx);
     rip_status paint_picture(rip_context* ctx, const tr_placed_cell& place);
