@@ -373,7 +373,7 @@ TEST_F(DistillerSDK, anEPSFileIsOnePageOfItsBox) {
         EXPECT_EQ(file.messages + file.picture() + file.run("qpdf --show-npages $F"), "#.#./#...1\n");
     }
     distiller->setPageFilterLow(2); // The page is left out, and no empty one takes its place.
-    EXPECT_PRED_FORMAT2(IsSubstring, "has no pages", convert(body + "showpage\n").messages);
+    EXPECT_PRED_FORMAT2(IsSubstring, "] " + std::to_string(errNoPages), convert(body + "showpage\n").messages);
 }
 
 TEST_F(DistillerSDK, pagesThatAreLeftOutTakeAlongWhatTheJobSaysOfThem) {
@@ -502,7 +502,7 @@ TEST_F(DistillerSDK, failuresAreThrownAndFinishedPagesStay) {
     const PDFFile file = convert("showpage showpage 0 0 9 9 rectfill 1 0 idiv");
     EXPECT_PRED_FORMAT2(IsSubstring, "undefinedresult; OffendingCommand: idiv ]%%\n%%[ Page: 3", file.messages);
     EXPECT_EQ(file.complaints() + file.run("qpdf --show-npages $F"), "2\n");
-    EXPECT_PRED_FORMAT2(IsSubstring, "no pages", convert("% nothing").messages);
+    EXPECT_PRED_FORMAT2(IsSubstring, "] " + std::to_string(errNoPages), convert("% nothing").messages);
     EXPECT_PRED_FORMAT2(IsSubstring, "stackoverflow", convert("6000000 { 1 } repeat").messages);
     for (const char* handlers : {"errordict /undefined undef", "errordict /undefined { foo } put",
                                  "errordict { pop errordict exch { foo pop } put } forall"}) {

@@ -146,7 +146,7 @@ void convert(const shared_ptr<IDrunVexa>& root, const std::string& source, const
     const shared_ptr<IDocumentAssembly> assembly = input->open(file);
     if (!hasPages(*assembly)) {
         assembly->throwInputError(); // it tells more
-        DIZ::throwError(DIZ::errGeneral, "The file has no pages");
+        DIZ::throwError(DIZ::errNoPages);
     }
     const eFormat format = outputFormatForPath(target);
     const shared_ptr<IOutput> output = IOutput::create(root, format);

@@ -194,7 +194,7 @@ void CRun::openAssembly() {
     printLosses("", losses);
     if (m_pagesBefore.back() == 0) {
         m_assembly->throwInputError(); // it tells more
-        throwError(errGeneral, "The file has no pages");
+        throwError(errNoPages);
     }
 }
 

@@ -115,7 +115,7 @@ public:
         if (failure)
             std::rethrow_exception(failure);
         if (!written)
-            throwError(errGeneral, "The PostScript job has no pages");
+            throwError(errNoPages);
     }
 
 private:

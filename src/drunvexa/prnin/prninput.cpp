@@ -124,8 +124,10 @@ public:
     CPRNSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
                const shared_ptr<IInputStream>& stream, const CPRNSettings& settings)
         : CPrintJobSource(root, monitor, stream, makeJobSettings(root, settings)), m_prn(settings) {
-        if (const std::optional<eFormat> format = recognisePlainFile(m_data))
-            openPlainFile(*format);
+        const std::optional<eFormat> format = recognisePlainFile(m_data);
+        const std::exception_ptr failure = format ? attempt([&] { openPlainFile(*format); }) : nullptr;
+        if (failure && m_reader.atEnd()) // Otherwise the jobs behind it still come.
+            std::rethrow_exception(failure);
     }
 
     eFormat getFormat() override { return eFormatPRN; }
@@ -177,7 +179,9 @@ private:
     }
 
     void openPlainFile(eFormat format) {
-        m_job = createInput(format)->open(takeBytesUpToUEL());
+        m_job = openJob(format, takeBytesUpToUEL());
+        if (!m_job)
+            return;
         IDOMDocumentSequence::Data data;
         data.jobTicket = m_job->getJobTicket();
         data.metadata = m_job->getCoreProperties();
@@ -187,12 +191,23 @@ private:
             throwError(errUndefined);
     }
 
+    // Returns null for a job without pages: some only set up the printer.
+    shared_ptr<IDocumentAssembly> openJob(eFormat format, const shared_ptr<IInputStream>& bytes) {
+        try {
+            return createInput(format)->open(bytes);
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() != errNoPages)
+                throw;
+            return nullptr;
+        }
+    }
+
     // The Tagged Binary Communications Protocol (TBCP) quotes control codes.
     void openPostScriptJob() {
         const bool isQuoted = m_prn.forcedTBCP.value_or(m_reader.startsWith("\x01M"));
         const shared_ptr<IInputStream> bytes = takeBytesUpToUEL();
-        m_job = createInput(eFormatPostScript)
-                    ->open(isQuoted ? IInputStream::createTbcpDecoder(m_root.get(), bytes, true) : bytes);
+        m_job =
+            openJob(eFormatPostScript, isQuoted ? IInputStream::createTbcpDecoder(m_root.get(), bytes, true) : bytes);
     }
 
     void openPCLJob(eFormat format) {

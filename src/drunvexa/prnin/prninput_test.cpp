@@ -46,6 +46,7 @@ protected:
 TEST_F(PrnInput, jobsOfAllLanguagesComeInOrder) {
     const std::string titles = "@PJL JOB NAME=\"\"\r\n@PJL SET JOBNAME=\"Two words\"\r\n";
     const std::string file = pjlJob(titles, "PCL", redPCL5) + pjlJob("", "PCLXL", greenXL) +
+                             pjlJob("", "PostScript", "%!PS\n(a job without pages) pop") +
                              pjlJob("@PJL SET DUPLEX=ON\n", "PostScript", bluePostScript) +
                              pjlJob("", "HPGL2", "IN;SP1;PA0,0;RA20000,20000;") + redPCL5 + "\033%-12345X@PJL EOJ";
     for (const auto& assembly : {open(file), getInput<IInput>()->open(sequential(file))}) {
@@ -76,6 +77,7 @@ TEST_F(PrnInput, filesWithoutAHeaderAreKnownByTheirFirstBytes) {
     EXPECT_EQ(coloursOf(open(greenXL)), "g");
     EXPECT_EQ(coloursOf(open(bluePostScript)), "bb");
     EXPECT_EQ(coloursOf(open(bluePostScript + "\4" + pjlJob("", "PCL", redPCL5))), "bb|r");
+    EXPECT_EQ(coloursOf(open("%!PS\nfail" + pjlJob("", "PCL", redPCL5))), "r");
 }
 
 TEST_F(PrnInput, takesPDFAndPostScriptWithQuotedControlCodes) {

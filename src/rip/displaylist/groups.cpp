@@ -53,6 +53,28 @@ region* page_squares::pixels(rip_context* ctx, const pixel_box& page, const pixe
     return builder.finish(within.y1, fill_rule::any);
 }
 
+void packed_squares::join(const page_squares& others) {
+    const auto is_used = [](uint64_t row) { return row != 0; };
+    const auto begin = others.rows.begin(), end = others.rows.end();
+    const auto from = static_cast<size_t>(std::find_if(begin, end, is_used) - begin);
+    const auto to = static_cast<size_t>(std::find_if(others.rows.rbegin(), others.rows.rend(), is_used).base() - begin);
+    if (from >= to)
+        return;
+    if (rows.empty())
+        first = from;
+    if (from < first)
+        rows.insert(rows.begin(), std::exchange(first, from) - from, 0);
+    rows.resize(std::max(rows.size(), to - first));
+    for (size_t i = from; i < to; ++i)
+        rows[i - first] |= others.rows[i];
+}
+
+page_squares packed_squares::unpacked() const {
+    page_squares squares;
+    std::ranges::copy(rows, squares.rows.begin() + first);
+    return squares;
+}
+
 void recorded_groups::need_mask(int32_t id, dl_rows rows, const page_squares& squares) {
     const auto mask = id ? masks.find(id) : masks.end();
     if (mask == masks.end())
@@ -62,7 +84,7 @@ void recorded_groups::need_mask(int32_t id, dl_rows rows, const page_squares& sq
     for (uint32_t i = mask->second; i != no_group && !groups[i].is_open; i = groups[i].outer) {
         groups[i].needed.join(rows);
         if (groups[i].is_mask)
-            if (const auto& seen = views.at(i).squares)
+            if (auto& seen = views.at(i).squares)
                 seen->join(squares);
     }
 }
@@ -103,7 +125,7 @@ void recorded_groups::follow(const control_request& request) {
             mask_view& view = views[ended.number];
             if (!open.empty()) {
                 needed = dl_no_rows;
-                view.squares = std::make_unique<page_squares>();
+                view.squares.emplace();
             }
         } else {
             if (!open.empty()) {

@@ -14,7 +14,6 @@
 #include <array>
 #include <cstdint>
 #include <limits>
-#include <memory>
 #include <optional>
 #include <unordered_map>
 #include <vector>
@@ -42,11 +41,24 @@ public:
     region* pixels(rip_context* ctx, const pixel_box& page, const pixel_box& within) const;
 
 private:
+    friend class packed_squares;
     static constexpr int32_t along_side = 64;
     static int32_t side_of(const pixel_box& page) {
         return std::max(page.x1 - page.x0, page.y1 - page.y0) / along_side + 1;
     }
     std::array<uint64_t, along_side> rows{}; // with a bit for each square
+};
+
+// The same squares without the empty rows above and below them. A page may have tens of thousands of soft masks, most
+// of them for small marks.
+class packed_squares {
+public:
+    void join(const page_squares& others);
+    page_squares unpacked() const;
+
+private:
+    size_t first = 0;
+    std::vector<uint64_t> rows;
 };
 
 class recorded_groups {
@@ -68,9 +80,11 @@ public:
         return request.code == control::group_end && !open.empty() ? open.back().number : next_number();
     }
     dl_rows rows_that_need(uint32_t number) const { return groups[number].needed; }
-    // Returns where marks are seen through a soft mask. It is null for other groups.
-    const page_squares* squares_that_need(uint32_t number) const {
-        return groups[number].is_mask ? views.at(number).squares.get() : nullptr;
+    // Returns where marks are seen through a soft mask, and nothing for other groups.
+    std::optional<page_squares> squares_that_need(uint32_t number) const {
+        const std::optional<packed_squares> none;
+        const auto& squares = groups[number].is_mask ? views.at(number).squares : none;
+        return squares ? std::optional(squares->unpacked()) : std::nullopt;
     }
     // Tells whether no mark is seen through this soft mask once the group `next` begins.
     bool is_mask_over(uint32_t number, uint32_t next) const {
@@ -87,7 +101,7 @@ private:
     };
     struct mask_view {
         uint32_t end = 0;                        // The last mark behind the mask lies before the group of this number.
-        std::unique_ptr<page_squares> squares{}; // These have such marks. It is null for a mask outside all groups.
+        std::optional<packed_squares> squares{}; // These have such marks. A mask outside all groups has none.
     };
     struct open_group {
         uint32_t number;

@@ -81,18 +81,23 @@ TEST_F(PageSquares, haveThePixelsOfWhatTheyMeet) {
     squares.add(page, {5, 5, 0, 30}); // has no pixels
     others.add(page, {17, 999, 0, 1});
     others.add(page, {-99, -98, -99, -98});
+    packed_squares packed;
+    for (const page_squares& part : {squares, page_squares(), others})
+        packed.join(part);
     squares.join(others);
-    const ps_owner pixels(ctx, squares.pixels(ctx, page, {1, 20, 1, 8}));
-    ASSERT_TRUE(pixels);
-    EXPECT_EQ(picture(pixels, 24, 9), "........................\n"
-                                      "...###..................\n"
-                                      "...###..................\n"
-                                      "...###..................\n"
-                                      "...###..................\n"
-                                      "...###..................\n"
-                                      ".##............#####....\n"
-                                      ".##............#####....\n"
-                                      "........................\n");
+    for (const page_squares& all : {squares, packed.unpacked()}) {
+        const ps_owner pixels(ctx, all.pixels(ctx, page, {1, 20, 1, 8}));
+        ASSERT_TRUE(pixels);
+        EXPECT_EQ(picture(pixels, 24, 9), "........................\n"
+                                          "...###..................\n"
+                                          "...###..................\n"
+                                          "...###..................\n"
+                                          "...###..................\n"
+                                          "...###..................\n"
+                                          ".##............#####....\n"
+                                          ".##............#####....\n"
+                                          "........................\n");
+    }
 }
 
 } // namespace

@@ -712,7 +712,7 @@ rip_status dl_player::play_control(const dl_mark* mark) {
 rip_status dl_player::limit_mask(uint32_t group) {
     constexpr int64_t least_pixels = 1 << 16; // Finding the squares takes longer than drawing less than this.
     region* const clip = ctx->gs->clip->region;
-    const page_squares* const squares = store.groups.squares_that_need(group);
+    const std::optional<page_squares> squares = store.groups.squares_that_need(group);
     if (!squares || !page_region || !clip || clip->empty() || region_pixel_count(*clip) < least_pixels)
         return rip_status::ok;
     const ps_owner needed(ctx, squares->pixels(ctx, store.groups.page, {clip->x0, clip->x1, clip->y0, clip->y1}));

@@ -176,23 +176,69 @@ rip_status get_path(rip_context* ctx, const uint8_t* from, float dx, float dy, r
 namespace {
 
 struct region_head {
-    int32_t row_count, x_count;
-    uint32_t rule, reserved;
+    int32_t row_count, x_count, x0, y0;
+    fill_rule rule;
+    uint8_t width; // the bytes of each number that follows
 };
+
+// The head is followed by the rows and the number of xs of each band, and then by the xs, counted from x0. Most regions
+// are clips of small marks, and no such number is above 255.
+int width_of_numbers(const region* r) {
+    const auto distance = [](int32_t from, int32_t to) {
+        return static_cast<uint32_t>(to) - static_cast<uint32_t>(from);
+    };
+    uint32_t largest = distance(r->x0, r->x1);
+    for (int32_t i = 0; i < r->band_count(); ++i)
+        largest =
+            std::max({largest, distance(r->rows[i].y, r->rows[i + 1].y), static_cast<uint32_t>(r->band(i).size())});
+    return largest <= UINT8_MAX ? 1 : largest <= UINT16_MAX ? 2 : 4;
+}
+
+template<class Number> void put_numbers(uint8_t* to, const region* r) {
+    auto* next = reinterpret_cast<Number*>(to);
+    for (int32_t i = 0; i < r->band_count(); ++i) {
+        *next++ = static_cast<Number>(r->rows[i + 1].y - r->rows[i].y);
+        *next++ = static_cast<Number>(r->band(i).size());
+    }
+    for (int32_t i = 0; i < r->x_count; ++i)
+        next[i] = static_cast<Number>(r->xs[i] - r->x0);
+}
+
+template<class Number> void get_numbers(const uint8_t* from, const region_head& h, int32_t dx, int32_t dy, region* r) {
+    const auto* next = reinterpret_cast<const Number*>(from);
+    region_row row{h.y0 + dy, 0};
+    r->rows[0] = row;
+    for (int32_t i = 1; i < h.row_count; ++i) {
+        row.y += static_cast<int32_t>(*next++);
+        row.first += *next++;
+        r->rows[i] = row;
+    }
+    for (int32_t i = 0; i < h.x_count; ++i)
+        r->xs[i] = h.x0 + dx + static_cast<int32_t>(next[i]);
+}
+
+// Calls f with a number of this width.
+template<class F> void with_width(int width, F&& f) {
+    if (width == 1)
+        f(uint8_t{});
+    else if (width == 2)
+        f(uint16_t{});
+    else
+        f(uint32_t{});
+}
 
 } // namespace
 
 size_t region_bytes(const region* r) {
-    return sizeof(region_head) + static_cast<size_t>(r->row_count) * sizeof(region_row) +
-           static_cast<size_t>(r->x_count) * sizeof(int32_t);
+    const size_t numbers = 2 * static_cast<size_t>(r->band_count()) + static_cast<size_t>(r->x_count);
+    return sizeof(region_head) + numbers * static_cast<size_t>(width_of_numbers(r));
 }
 
 void put_region(uint8_t* to, const region* r) {
-    const region_head h{r->row_count, r->x_count, static_cast<uint32_t>(r->rule), 0};
+    const int width = width_of_numbers(r);
+    const region_head h{r->row_count, r->x_count, r->x0, r->y0, r->rule, static_cast<uint8_t>(width)};
     std::memcpy(to, &h, sizeof h);
-    auto* rows = reinterpret_cast<region_row*>(to + sizeof h);
-    std::copy_n(r->rows, r->row_count, rows);
-    std::copy_n(r->xs, r->x_count, reinterpret_cast<int32_t*>(rows + r->row_count));
+    with_width(width, [&](auto number) { put_numbers<decltype(number)>(to + sizeof h, r); });
 }
 
 region* get_region(rip_context* ctx, const uint8_t* from, int32_t dx, int32_t dy) {
@@ -203,13 +249,8 @@ region* get_region(rip_context* ctx, const uint8_t* from, int32_t dx, int32_t dy
     region* r = region_alloc(ctx, h.row_count, h.x_count);
     if (!r)
         return nullptr;
-    const auto* rows = reinterpret_cast<const region_row*>(from + sizeof h);
-    const auto* xs = reinterpret_cast<const int32_t*>(rows + h.row_count);
-    for (int32_t i = 0; i < h.row_count; ++i)
-        r->rows[i] = {rows[i].y + dy, rows[i].first};
-    for (int32_t i = 0; i < h.x_count; ++i)
-        r->xs[i] = xs[i] + dx;
-    r->rule = static_cast<fill_rule>(h.rule);
+    with_width(h.width, [&](auto number) { get_numbers<decltype(number)>(from + sizeof h, h, dx, dy, r); });
+    r->rule = h.rule;
     region_update_bbox(r);
     return r;
 }

@@ -22,4 +22,5 @@ rip_folder(displaylist
     finedots_test.cpp
     finesamples_test.cpp
     groups_test.cpp
+    shapes_test.cpp
 )

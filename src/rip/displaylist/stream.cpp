@@ -15,7 +15,10 @@ rip_status dl_stream::open_file(rip_context* ctx) {
         return rip_status::ok;
     // The file outlives the save in force.
     const uint32_t vm_mode = std::exchange(ctx->vm_mode, uint32_t{attr_global});
-    const ps_value opened = ps_file_open_temp(ctx, name, on_disk ? uint32_t{mode_on_disk} : 0);
+    // The host would keep the file in memory, which is what the lists have too much of already.
+    ps_value opened = ps_file_open_temp(ctx, name, mode_on_disk);
+    if (!ps_is_file(opened) && !on_disk)
+        opened = ps_file_open_temp(ctx, name, 0);
     ctx->vm_mode = vm_mode;
     if (!ps_is_file(opened))
         return opened.status();

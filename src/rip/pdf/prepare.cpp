@@ -31,6 +31,19 @@ struct functions_left {
     uint32_t parts = 1 << 20; // of stitching functions, which may share them
 };
 
+// A gradient may have hundreds of parts, and a page thousands of gradients. Each part begins with the colour with which
+// the one before has ended, so they can share the arrays that say so.
+static rip_status share_arrays(rip_context* ctx, ps_dict* part, const ps_dict* before) {
+    const std::pair<ps_value, ps_value> keys[] = {{"Domain"_n, "Domain"_n}, {"C0"_n, "C1"_n}};
+    for (const auto& [own, of_before] : keys) {
+        const ps_value mine = ps_dict_get(part, own), known = ps_dict_get(before, of_before);
+        if (ps_is_array(mine) && ps_is_array(known) && !(mine == known) &&
+            std::ranges::equal(*mine.as<ps_array>(), *known.as<ps_array>()))
+            RETURN_IF_FAILED(ps_dict_give(ctx, part, own, ps_ref(known)));
+    }
+    return rip_status::ok;
+}
+
 static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value value, int depth, functions_left& left) {
     ps_holder object(ctx, pdf_resolve(ctx, doc, value));
     ps_dict* dict = pdf_dict_of(object.get());
@@ -83,6 +96,12 @@ static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value v
             if (is_stitching(part))
                 cost = {before.functions - left.functions, before.parts - left.parts};
             known.emplace(key, known_part{i, cost});
+            ps_dict* const own = pdf_dict_of(part);
+            if (const ps_dict* const before = i ? pdf_dict_of(array->items[i - 1]) : nullptr; own && before)
+                if (const rip_status status = share_arrays(ctx, own, before); failed(status)) {
+                    ps_unref(ctx, part);
+                    return status;
+                }
         }
         if (rip_status status = vm_array_prepare_write(ctx, array); failed(status)) {
             ps_unref(ctx, part);
