@@ -775,6 +775,28 @@ TEST_F(PdfPages, cellsOfManyTranslucentMarksAreDrawnOnce) {
             ".KKKKKK."}});
 }
 
+// It would fill the page, but lies in a part of a cell that isn't painted.
+TEST_F(PdfPages, gradientsThatNobodySeesAreNotMade) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "10000000");
+    const auto cell = [](const std::string& box, const std::string& steps, const std::string& marks) {
+        return stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [" + box + "] " + steps + " /Resources 5 0 R ",
+                      marks);
+    };
+    const std::string page = "0 0 80 10", steps = "/XStep 80 /YStep 10";
+    const Objects objects = onePage(
+        "/Pattern cs /A scn 2 2 2 2 re f",
+        {cell(page, steps, "1 0 0 rg 0 0 9 9 re f /Pattern cs /B scn 45 5 35 5 re f"),
+         cell("50 6 80 10", "/XStep 999 /YStep 999",
+              "/Pattern cs /C scn 50 7 2 2 re f 53 7 2 2 re f 56 7 2 2 re f 59 7 2 2 re f 62 7 2 2 re f 65 7 2 2 re f"),
+         cell(page, steps, "/D sh"),
+         "<< /ShadingType 3 /ColorSpace /DeviceRGB /Coords [41 5 0 41 5 50] /Extend [true true] /Function " +
+             ramp("1 0 0", "0 0 1") + " >>"});
+    constexpr uint32_t scale = 10;
+    const std::vector<uint8_t> pixels = render(*open(PdfText(objects).withTable())->getPage(0), scale);
+    constexpr int64_t side = 2 * width * scale / 80; // pixels of the red square
+    EXPECT_EQ(std::ranges::count(pixels, 0), 2 * side * side);
+}
+
 // Turned cells lie between whole pixels, to which the clips of the inner pattern's marks are rounded. Those may not
 // reach beyond the group's clip.
 TEST_F(PdfPages, groupsInTurnedCellsAreTheSameInAllBands) {

@@ -152,7 +152,8 @@ void CUserSpace::setWindow() {
         return;
     device_box box = clip->box;
     dl_narrow_to_seen(state().device_chain, box);
-    m_window = {box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0};
+    // The clip of a cell may lie beside all that is seen of it.
+    m_window = {box.x0, box.y0, std::max(box.x1 - box.x0, 0.0F), std::max(box.y1 - box.y0, 0.0F)};
 }
 
 void CUserSpace::setPaper(double width, double height) {
