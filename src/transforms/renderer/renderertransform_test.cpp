@@ -492,6 +492,28 @@ TEST_F(RendererTransform, aLongPathBeneathManyPicturesLooksTheSame) {
     }
 }
 
+// Each picture shows a few of its marks.
+TEST_F(RendererTransform, aFormBeneathManyPicturesLooksTheSame) {
+    std::string beneath, marks = "/X Do /Half gs 0 1 0 rg";
+    for (int i = 0; i < 10'000; ++i)
+        beneath += std::to_string(i % 10 * 0.1) + " 0 .5 rg " + std::to_string(i % 100 * 0.7) + " " +
+                   std::to_string(i / 100 * 0.4) + " .7 .4 re f ";
+    for (int i = 0; i < 50; ++i)
+        marks += " " + std::to_string(i % 10 * 7 + 1) + " " + std::to_string(i / 10 * 14 + 1) + " 2 2 re f";
+    const std::string form = "/Subtype/Form/BBox[0 0 72 72]";
+    for (const char* group : {"", "/Group<</S/Transparency>>"}) {
+        const auto page =
+            openPDF({marks}, "/XObject<</X 10 0 R>>/ExtGState<</Half<</ca .5>>>>",
+                    {stream(form + "/Matrix[0 1 -1 0 72 0]/Resources<</XObject<</Y 11 0 R>>>>", "1 0 0 1 3 9 cm /Y Do"),
+                     stream(form + group, beneath)})
+                ->getPage(0);
+        const CPicture before = render(page->getContent(), 2);
+        const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
+        renderer->transformPage(page);
+        EXPECT_EQ(render(page->getContent(), 2).countDifferences(before, 2), 0u) << group;
+    }
+}
+
 TEST_F(RendererTransform, translucentGroupsWithoutEndAreRefused) {
     shared_ptr<IDOMNode> nested = rectangle({0, 0, 9, 9}, solid(1, 0, 0, 1));
     for (int i = 0; i < 20'000; ++i) {
