@@ -1,4 +1,5 @@
 #include "transforms/renderer/renderertransform.h"
+#include "transforms/renderer/parts.h"
 #include "transforms/fonts/hiddentext.h"
 #include "transforms/scanners/spotinks.h"
 #include "transforms/transformtest.h"
@@ -508,7 +509,12 @@ TEST_F(RendererTransform, aFormBeneathManyPicturesLooksTheSame) {
                      stream(form + group, beneath)})
                 ->getPage(0);
         const CPicture before = render(page->getContent(), 2);
-        const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
+        const shared_ptr<IDOMNode> part = IDOMGroup::create(factory);
+        copyParts(factory, *page->getContent()->firstChild(), Matrix(), {48, 48, 1, 1}, *part);
+        CEDLVector<shared_ptr<IDOMNode>> copied;
+        part->findNodesOfType(eNodePath, copied, true);
+        EXPECT_GE(copied.size(), 1u) << group;
+        EXPECT_LT(copied.size(), 30u) << group;
         renderer->transformPage(page);
         EXPECT_EQ(render(page->getContent(), 2).countDifferences(before, 2), 0u) << group;
     }
