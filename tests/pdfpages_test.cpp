@@ -760,6 +760,21 @@ TEST_F(PdfPages, gradientsInCellsOfCellsAreMadeWhereTheyShow) {
     EXPECT_LT(pixels[2 * plane + middle], 10);
 }
 
+// Each of these cells overlaps the next and holds thousands of marks, and the page has hundreds of them.
+TEST_F(PdfPages, cellsOfManyTranslucentMarksAreDrawnOnce) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
+    std::string marks = "/B gs ";
+    for (int i = 0; i < 4000; ++i)
+        marks += "0 .75 2 .5 re f ";
+    check({{"",
+            "/Pattern cs /A scn" + cells(1, 6),
+            {stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 2 1.25] /XStep 1.25 /YStep 1.25 "
+                    "/Resources 5 0 R",
+                    marks),
+             "<< /ca 0.5 >>"},
+            ".KKKKKK."}});
+}
+
 // It would fill the page, but lies in a part of a cell that isn't painted.
 TEST_F(PdfPages, gradientsThatNobodySeesAreNotMade) {
     const platform::scoped_environment budget("VEXA_WORK_BUDGET", "10000000");

@@ -4,7 +4,8 @@
 // that region, repeated along a row of cells, is filled at once. An image that fills the cell becomes one large image,
 // or one sample for each pixel where the cells are turned.
 // Of upright cells with transparent marks one column is drawn, and its pixels are repeated. Other cells are drawn one
-// by one.
+// by one. Where that would take very many translucent marks, one cell is drawn into a picture with an alpha channel,
+// which the compositor paints in place of each: see choose_picture.
 //
 // Patterns may lie within the cells of patterns, and their marks are recorded there. If each of them were recorded for
 // each inner cell, every level would multiply their number. Where they become many, the pixels that can be seen take
@@ -62,6 +63,16 @@ struct repeated_column {
     uint32_t mark_clip_rule; // a state flag
 };
 
+// One cell with translucent marks is drawn into a picture, and that is composited in place of each cell.
+struct pictured_cell {
+    enum class step : uint8_t { none, begin, draw, end, paint };
+    step at;
+    pixel_box box;           // its pixels
+    bool only_nested;        // See tr_cell_picture.
+    rip_path* mark_clip;     // counted
+    uint32_t mark_clip_rule; // a state flag
+};
+
 // Rounding and the rules for thin shapes let a mark reach this many pixels beyond its box.
 constexpr float mark_margin = 2;
 
@@ -82,6 +93,7 @@ struct tile_frame {
     dl_layer_painter* layers; // owned; null unless the cell's layers are drawn in place of its marks
     dl_seen_cells* seen;      // owned; null if all cells are drawn
     repeated_column repeated;
+    pictured_cell picture;
 
     ps_value run(cont_frame& frame) {
         rip_context* ctx = frame.ctx;
@@ -100,6 +112,9 @@ struct tile_frame {
             if (joined)
                 RETURN_IF_FAILED(begin_plainly(ctx));
         }
+        while (picture.at != pictured_cell::step::none && picture.at != pictured_cell::step::paint)
+            if (const rip_status status = draw_picture(ctx); status != rip_status::ok)
+                return status;
         const rip_status status = player ? player->run() : next_cells(ctx);
         if (status != rip_status::ok || std::exchange(ended, true) || !is_group)
             return status;
@@ -184,6 +199,55 @@ struct tile_frame {
         return accepted(status);
     }
 
+    // `ok`: go on with the next step.
+    rip_status draw_picture(rip_context* ctx) {
+        using enum pictured_cell::step;
+        display_list* const cell = pattern->tiling->cell;
+        const pixel_box& box = picture.box;
+        switch (picture.at) {
+        case begin: {
+            tr_cell_picture wanted{cell, box, picture.only_nested};
+            RETURN_IF_FAILED(dev_ask<control::cell_picture_begin>(ctx, wanted, node));
+            picture.at = wanted.is_known ? paint : draw;
+            if (wanted.is_known)
+                return rip_status::ok;
+            const ps_owner clip = path_of_region(ctx, region_new_rect(ctx, box.x0, box.y0, box.x1, box.y1));
+            if (!clip)
+                return rip_status::VMerror;
+            ps_ref(ctx->gs->clip);
+            picture.mark_clip = ctx->gs->clip;
+            picture.mark_clip_rule = ctx->gs->state_flags & state_clip_evenodd;
+            return dl_use_clip(ctx, clip, 0, node);
+        }
+        case draw: {
+            picture.at = end;
+            cell->seen = {};
+            cell->fraction = {};
+            cell->replayed = cell->recorded;
+            return accepted(play(ctx));
+        }
+        case end:
+            picture.at = paint;
+            RETURN_IF_FAILED(dev_ask<control::cell_picture_end>(ctx, node));
+            return dl_use_clip(ctx, picture.mark_clip, picture.mark_clip_rule, node);
+        case none:
+        case paint:
+            break;
+        }
+        return rip_status::ok;
+    }
+
+    // Composites the picture where the cell is to be replayed. The clip lies where the cell was recorded.
+    rip_status paint_picture(rip_context* ctx, rip_path* clip) const {
+        const display_list& cell = *pattern->tiling->cell;
+        ps_owner<region*> within;
+        if (clip)
+            RETURN_IF_FAILED(path_to_region(ctx, clip, fill_rule::nonzero, nullptr, nullptr, within));
+        const rip_matrix &from = cell.recorded.ctm, &to = cell.replayed.ctm;
+        const tr_placed_cell place{whole(std::round(to.tx - from.tx)), whole(std::round(to.ty - from.ty)), within};
+        return dev_ask<control::cell_picture_paint>(ctx, place, node);
+    }
+
     rip_status next_cells(rip_context* ctx) {
         const tiling_data& t = *pattern->tiling;
         display_list* cell = t.cell;
@@ -229,6 +293,8 @@ struct tile_frame {
     }
 
     rip_status play(rip_context* ctx) const {
+        if (picture.at == pictured_cell::step::paint)
+            return paint_picture(ctx, nullptr);
         display_list* cell = pattern->tiling->cell;
         RETURN_IF_FAILED(begin_plainly(ctx));
         return send_paint_object(ctx, cell, &cell->recorded, &cell->replayed, node);
@@ -283,6 +349,8 @@ struct tile_frame {
 
     // The clip moves with the cell.
     rip_status play_within(rip_context* ctx, rip_path* clip) const {
+        if (picture.at == pictured_cell::step::paint)
+            return paint_picture(ctx, clip);
         display_list* cell = pattern->tiling->cell;
         rip_path* const whole_clip = std::exchange(cell->clip, clip);
         const bool inside = std::exchange(cell->marks_inside_clip, false);
@@ -342,6 +410,10 @@ struct tile_frame {
         delete std::exchange(seen, nullptr);
         ps_unref(frame.ctx, tiles.cell);
         ps_unref(frame.ctx, repeated.mark_clip);
+        ps_unref(frame.ctx, picture.mark_clip);
+        const bool draws = picture.at == pictured_cell::step::draw || picture.at == pictured_cell::step::end;
+        if (draws && reason == cleanup_reason::popped) // An error ended it.
+            static_cast<void>(dev_ask<control::cell_picture_end>(frame.ctx, node));
         return true;
     }
 };
@@ -599,6 +671,38 @@ double many_marks(const rip_context* ctx, const display_list& cell) {
     if (!(ctx->gs->device_flags & dev_recorder))
         return 2e6;
     return cell.flags & dl_has_cells ? 2e3 : 2e4;
+}
+
+// Chooses the pixels of a picture to composite in place of the cells. There is none (the step is `none`) if the marks
+// of all cells take little time.
+//
+// Some cells look a little different in a picture. There, marks blend only with those of the same cell, not with what
+// lies beneath the pattern, and the pixels of small turned cells no longer differ from cell to cell. So a picture of
+// these has to save much more time, unless it is a part of another cell's picture.
+pictured_cell choose_picture(const rip_context* ctx, const pattern_record& pattern, const dl_tiles& tiles,
+                             double marks_in_all) {
+    constexpr double most_pixels = 1 << 22, fewest_cells = 4, very_many_marks = 3e7, small_cell = 256;
+    const display_list& cell = *pattern.tiling->cell;
+    const gstate* const gs = ctx->gs;
+    if (gs->device_flags & dev_recorder || ctx->params.simulate_overprint || !(cell.flags & dl_has_transparency) ||
+        cell.store->lacks_pixels || marks_in_all < fewest_cells * cell.store->work_in_marks())
+        return {};
+    const bool overprints = cell.flags & dl_has_overprint || (pattern.tiling->paint_type == 2 && gs->overprint());
+    const bool sees_backdrop = cell.flags & dl_has_blending || (overprints && gs->process_models & model_cmyk);
+    const double area = std::abs(double{tiles.a} * tiles.d - double{tiles.b} * tiles.c);
+    const bool is_small = !tiles.is_upright() && area < small_cell;
+    const bool only_nested = (sees_backdrop || is_small) && marks_in_all < very_many_marks;
+    const device_box &marks = cell.box, &clip = cell.clip->box;
+    const device_box box{
+        std::floor(std::max(marks.x0, clip.x0) - mark_margin), std::ceil(std::min(marks.x1, clip.x1) + mark_margin),
+        std::floor(std::max(marks.y0, clip.y0) - mark_margin), std::ceil(std::min(marks.y1, clip.y1) + mark_margin)};
+    if (!(box.x0 < box.x1 && box.y0 < box.y1 && (double{box.x1} - box.x0) * (double{box.y1} - box.y0) <= most_pixels))
+        return {};
+    return {pictured_cell::step::begin,
+            {whole(box.x0), whole(box.x1), whole(box.y0), whole(box.y1)},
+            only_nested,
+            nullptr,
+            0};
 }
 
 // Sets the frame up to read the cell's list once for all cells.
@@ -958,6 +1062,17 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
             ps_pop_frame(ctx);
         if (failed(status) || frame->layers)
             return failed(status) ? status : rip_status::again;
+    }
+    if (has_many) {
+        path_stroke_outline(ctx, t.cell->clip);
+        const pictured_cell picture = choose_picture(ctx, *pattern, tiles, mark_count);
+        const tr_cell_picture wanted{t.cell, picture.box, picture.only_nested};
+        if (picture.at != pictured_cell::step::none &&
+            dev_ask<control::cell_picture_query>(ctx, wanted, node) == rip_status::handled) {
+            frame->picture = picture;
+            frame->repeated.at = repeated_column::step::none;
+            return rip_status::again;
+        }
     }
     // A cell of another pattern often shows a small part of very many marks. So they are painted where it is. An image
     // that fills its cells is a single mark.

@@ -48,9 +48,11 @@ struct rip_matrix;
 struct rip_path;
 struct sdk_object;
 struct tr_blend_space;
+struct tr_cell_picture;
 struct tr_group_params;
 struct tr_light_inks;
 struct tr_params;
+struct tr_placed_cell;
 struct tr_repeated_cells;
 
 enum class control : int32_t {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "rip/graphics/control.h"
+#include "rip/graphics/pagerecord.h"
 
 #include <cstdint>
 #include <span>
@@ -81,6 +82,21 @@ struct tr_repeated_cells {
     bool is_stroke; // See tr_group_stroke.
     int32_t x0;
     std::span<const int32_t> columns;
+};
+
+// This record comes with control::cell_picture_query and cell_picture_begin. The marks that follow are those of a pattern's cell in the place
+// where it was recorded, which may lie off the page.
+struct tr_cell_picture {
+    display_list* cell;
+    pixel_box box;         // The picture has these pixels.
+    bool only_nested;      // It is only wanted while another one is being drawn.
+    bool is_known = false; // It was drawn before in this band.
+};
+
+// This record comes with control::cell_picture_paint.
+struct tr_placed_cell {
+    int32_t dx, dy;       // The last picture that was wanted is composited so far from where it was drawn.
+    const region* within; // Only these of its pixels are, or all if this is null.
 };
 
 // This record comes with control::front_converter_on. Colours arrive in this space until front_converter_off.

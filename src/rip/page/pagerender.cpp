@@ -929,6 +929,10 @@ rip_status page_control(rip_context* ctx, const control_request& request, dev_no
         [[fallthrough]];
     case control::cells_begin:
     case control::cells_end:
+    case control::cell_picture_query:
+    case control::cell_picture_begin:
+    case control::cell_picture_end:
+    case control::cell_picture_paint:
     case control::softmask_over:
         return page.composited && page.composited->active ? page.composited->control(ctx, request) : rip_status::ok;
     case control::softmask_handled:

@@ -486,9 +486,18 @@ void compositor::start(rip_context* ctx, bool over_marks, bool only_colours) {
     come_by_formula = false;
     static_cast<void>(dev_ask<control::front_converter_off>(ctx)); // the last page may have broken off
 
+    outer_areas.clear();
+    pictures.clear();
+    shown_picture = {};
     const band_writer* first = page.writers.front();
-    band = {first->x0, first->x1, first->y0, first->y1};
+    use_area({first->x0, first->x1, first->y0, first->y1});
+    push_layer(band, true, false, *spaces[0]);
+    if (over_marks)
+        take_painted_marks();
+}
 
+void compositor::use_area(const pixel_box& area) {
+    band = area;
     const auto width = static_cast<size_t>(band.x1 - band.x0), height = static_cast<size_t>(band.y1 - band.y0);
     cover.x0 = band.x0;
     cover.x1 = band.x1;
@@ -501,10 +510,6 @@ void compositor::start(rip_context* ctx, bool over_marks, bool only_colours) {
     cover.stride = static_cast<int64_t>((width + 7) / 8 * 8);
     cover_pixels.resize(static_cast<size_t>(cover.stride) * height + 8); // marks leave zeros behind
     cover.buffer = cover_pixels.data();
-
-    push_layer(band, true, false, *spaces[0]);
-    if (over_marks)
-        take_painted_marks();
 }
 
 namespace {
@@ -1069,6 +1074,115 @@ void compositor::end_cells(const tr_repeated_cells& cells) {
     spare.push_back(std::move(group->memory));
 }
 
+static int64_t pixels_in(const pixel_box& b) { return (int64_t{b.x1} - b.x0) * (int64_t{b.y1} - b.y0); }
+
+// Patterns within patterns are as deep as the document likes, and each picture that is being drawn takes memory.
+bool compositor::may_have_picture(const tr_cell_picture& wanted) const {
+    constexpr int64_t most_pixels = 1 << 23;
+    if (outer_areas.empty())
+        return !wanted.only_nested;
+    int64_t pixels = pixels_in(wanted.box) + pixels_in(band);
+    for (size_t i = 1; i < outer_areas.size(); ++i) // The first one is the band.
+        pixels += pixels_in(outer_areas[i].band);
+    return pixels <= most_pixels;
+}
+
+rip_status compositor::begin_picture(rip_context* ctx, tr_cell_picture& wanted) {
+    constexpr int64_t most_kept = 1 << 22; // pixels
+    const layer& outer = *top();
+    cell_picture made{
+        ps_share(ctx, wanted.cell), ctx->gs->colour, outer.is_in_mask, outer.knockout || outer.has_shape, {}};
+    const auto known = std::ranges::find_if(pictures, [&](const cell_picture& p) {
+        return p.cell == made.cell && p.pixels->space == outer.space && p.is_in_mask == made.is_in_mask &&
+               p.has_shape == made.has_shape && std::memcmp(&p.colour, &made.colour, sizeof made.colour) == 0;
+    });
+    wanted.is_known = known != pictures.end();
+    if (wanted.is_known) {
+        shown_picture = known->pixels;
+        return rip_status::ok;
+    }
+    const pixel_box& box = wanted.box;
+    int64_t kept = pixels_in(box);
+    for (const cell_picture& p : pictures)
+        kept += pixels_in(p.pixels->box);
+    if (kept > most_kept)
+        pictures.clear();
+    const ps_owner area(ctx, region_new_rect(ctx, box.x0, box.y0, box.x1, box.y1));
+    if (!area)
+        return rip_status::VMerror;
+    outer_areas.push_back({std::move(made), layers.size(), groups.size(), band, cover, std::move(cover_pixels),
+                           std::exchange(page.band_region, area),
+                           std::exchange(ctx->graphics->extent, {box.y0, box.y1, true})});
+    cover_pixels = {};
+    use_area(box);
+    push_layer(box, true, false, *outer.space);
+    groups.push_back({params, true});
+    set_params(tr_made_plain(params));
+    return rip_status::ok;
+}
+
+void compositor::end_picture(rip_context* ctx) {
+    outer_area outer = std::move(outer_areas.back());
+    outer_areas.pop_back();
+    while (layers.size() > outer.layers + 1) // The cell broke off.
+        spare.push_back(std::move(pop_layer()->memory));
+    if (groups.size() > outer.groups) {
+        set_params(groups[outer.groups].params);
+        groups.resize(outer.groups);
+    }
+    if (layers.size() > outer.layers) {
+        outer.drawn.pixels = pop_layer();
+        shown_picture = outer.drawn.pixels;
+        pictures.push_back(std::move(outer.drawn));
+    }
+    band = outer.band;
+    cover = outer.cover;
+    cover_pixels = std::move(outer.cover_pixels);
+    page.band_region = std::move(outer.band_region);
+    ctx->graphics->extent = outer.rows;
+}
+
+rip_status compositor::paint_picture(rip_context* ctx, const tr_placed_cell& place) {
+    layer &cell = *shown_picture, &into = *top();
+    const auto [dx, dy, within] = place;
+    ps_owner<region*> clip = page.page_clip;
+    if (within) {
+        region* const copy = region_copy(ctx, within);
+        const ps_owner moved(ctx, copy ? region_translate(ctx, copy, dx, dy) : nullptr);
+        clip = {ctx, moved ? region_intersect(ctx, clip, moved, region_result::owned) : nullptr};
+        if (!clip)
+            return rip_status::VMerror;
+    }
+    set_opacity(false);
+    transfers = 0; // those of the cell's marks count
+    pixels_painted = 0;
+    std::vector<const uint16_t*> planes(static_cast<size_t>(cell.space->layout.count));
+    blend_source source{};
+    source.mode = params.mode;
+    source.colour = planes.data();
+    uint16_t own[blend_run], shapes[blend_run];
+    const auto paint = [&](layer_pixels pixels, int32_t first, int32_t x, int32_t y, int32_t n) {
+        for (size_t c = 0; c < planes.size(); ++c)
+            planes[c] = pixels.colour(static_cast<int>(c)) + first;
+        source.alpha = alphas(x, y, n, pixels.alpha() + first, own);
+        const uint16_t* const shape = cell.shape(pixels) ? cell.shape(pixels) + first : nullptr;
+        source.shape = shape && params.alpha_is_shape ? alphas(x, y, n, shape, shapes) : shape;
+        blend_run_at(into, x, y, n, source, cell.awaited_at(x - dx, y - dy));
+    };
+    const pixel_box& box = cell.box;
+    each_span(*clip, common(into.box, {box.x0 + dx, box.x1 + dx, box.y0 + dy, box.y1 + dy}),
+              [&](int32_t x0, int32_t x1, int32_t y) {
+                  each_tile_run(x0 - dx, x1 - dx, [&](int32_t from, int32_t count) {
+                      if (const layer_pixels pixels = cell.find(from, y - dy))
+                          each_tile_run(from + dx, from + dx + count,
+                                        [&](int32_t x, int32_t n) { paint(pixels, x - dx - from, x, y, n); });
+                  });
+              });
+    constexpr uint64_t per_place = 300;
+    return rip_spend(ctx,
+                     per_place + static_cast<uint64_t>(pixels_painted) * work_of_pixel(params.mode, into.knockout));
+}
+
 void compositor::keep_mask(layer& group, int32_t id) {
     auto made = std::make_shared<soft_mask>();
     const uint16_t opacity_of_group = unit16(params.fill_alpha);
@@ -1178,6 +1292,17 @@ rip_status compositor::control(rip_context* ctx, const control_request& request)
         return begin_cells();
     case control::cells_end:
         end_cells(*request.as<control::cells_end>());
+        return end_mark(ctx);
+    case control::cell_picture_query:
+        return may_have_picture(*request.as<control::cell_picture_query>()) ? rip_status::handled : rip_status::ok;
+    case control::cell_picture_begin:
+        return begin_picture(ctx, *request.as<control::cell_picture_begin>());
+    case control::cell_picture_end:
+        if (!outer_areas.empty())
+            end_picture(ctx);
+        break;
+    case control::cell_picture_paint:
+        RETURN_IF_FAILED(paint_picture(ctx, *request.as<control::cell_picture_paint>()));
         return end_mark(ctx);
     case control::softmask_over:
         drop_mask(*request.as<control::softmask_over>());
@@ -1595,6 +1720,8 @@ rip_status compositor::put_tile(rip_context* ctx, band_writer& w, const tiled_la
 
 rip_status compositor::finish(rip_context* ctx) {
     active = false;
+    pictures.clear();
+    shown_picture = {};
     while (!groups.empty()) // left open: the page broke off
         RETURN_IF_FAILED(end_group(ctx, 0));
     return put_page(ctx);

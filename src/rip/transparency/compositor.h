@@ -6,7 +6,10 @@
 // band is done.
 #pragma once
 
+#include "rip/graphics/colour.h"
 #include "rip/graphics/control.h"
+#include "rip/graphics/displaylist.h"
+#include "rip/graphics/gstate.h"
 #include "rip/graphics/pagerecord.h"
 #include "rip/graphics/transparency.h"
 #include "rip/raster/band_writer.h"
@@ -152,6 +155,11 @@ private:
     class cell_row;
     rip_status begin_cells();
     void end_cells(const tr_repeated_cells& cells);
+    void use_area(const pixel_box& area);
+    bool may_have_picture(const tr_cell_picture& wanted) const;
+    rip_status begin_picture(rip_context* ctx, tr_cell_picture& wanted);
+    void end_picture(rip_context* ctx);
+    rip_status paint_picture(rip_context* ctx, const tr_placed_cell& place);
     rip_status masked_image(rip_context* ctx, tr_image_step step);
     void keep_mask(layer& group, int32_t id);
     void drop_mask(int32_t id);
@@ -208,6 +216,27 @@ private:
 
     tr_params params;
     std::shared_ptr<soft_mask> mask;
+
+    // The pictures of pattern cells that were drawn in this band.
+    struct cell_picture {
+        ps_owner<display_list*> cell;
+        colour_record colour; // It was in force, and is only compared.
+        bool is_in_mask, has_shape;
+        std::shared_ptr<layer> pixels;
+    };
+    std::vector<cell_picture> pictures;
+    std::shared_ptr<layer> shown_picture; // the one that was wanted last
+    // While a picture is drawn, its box takes the place of the band, which is kept here.
+    struct outer_area {
+        cell_picture drawn;
+        size_t layers, groups; // So many were open.
+        pixel_box band;
+        band_writer cover;
+        std::vector<uint8_t> cover_pixels;
+        ps_owner<region*> band_region;
+        render_extent rows;
+    };
+    std::vector<outer_area> outer_areas;
 
     // These serve an image that has a soft mask of its own.
     tr_image_step image_step = tr_image_step::end;
