@@ -413,7 +413,8 @@ void jbig2_decoder::read_region(int type, jbig2_reader in, const jbig2_referred&
         is_immediate && (type & ~3) != first_refinement_region && blank && !black && covers_page &&
         (how == jbig2_operator::or_ || how == jbig2_operator::xor_ || how == jbig2_operator::replace);
     jbig2_bitmap region = takes_page ? std::move(bitmap) : jbig2_bitmap(width, height);
-    region_pixels += int64_t{width} * height;
+    constexpr int64_t refinement_cost = 4; // A refined pixel takes so many times as long as another.
+    region_pixels += int64_t{width} * height * ((type & ~3) == first_refinement_region ? refinement_cost : 1);
     const auto show = [&] {
         if (takes_page) {
             bitmap = std::move(region);
