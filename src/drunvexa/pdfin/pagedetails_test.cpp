@@ -256,6 +256,31 @@ TEST_F(PageDetails, fieldsShowTheTextsOfLongListsWhoseChoicesAreNumbered) {
         EXPECT_EQ(document->getForm()->getOptions(dynamicCast<IWidgetAnnotation>(field)).size(), 1100U);
 }
 
+// Each box shows a copy of the list, which the written page keeps.
+TEST_F(PageDetails, aLongListIsNotShownTooOften) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000000");
+    CEDLString choices;
+    for (int i = 0; i < 2000; ++i)
+        choices += "(a)";
+    const shared_ptr<IDocument> document =
+        open(with(onePage, {{1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [5 0 R] >> >>"},
+                            {3, "<< /Type /Page /Parent 2 0 R /Annots [5 0 R] >>"},
+                            {5, "<< /Subtype /Widget /F 4 /FT /Ch /V (a) /Opt 6 0 R /Rect [0 0 50 20] >>"},
+                            {6, "[" + choices + "]"}}));
+    const shared_ptr<IPage> page = document->getPage(0);
+    const auto box = dynamicCast<IWidgetAnnotation>(page->getAnnotations().at(0));
+    CAnnotationPrinter printer(root);
+    const auto show = [&] {
+        const auto copy = dynamicCast<IWidgetAnnotation>(box->clone());
+        return errorOf([&] { printer.completeFieldAppearances(copy, *page, document->getForm()); });
+    };
+    EXPECT_EQ(show(), 0);
+    int32_t error = 0;
+    for (int i = 0; i < 9 && error == 0; ++i)
+        error = show();
+    EXPECT_EQ(error, errTooMuchWork);
+}
+
 TEST_F(PageDetails, textOfAutomaticSizeFitsItsField) {
     const CEDLString widget = "<< /Subtype /Widget /F 4 /DA (/F 0 Tf) /MK << /BC [0] >> ";
     const shared_ptr<IDocument> document =

@@ -617,6 +617,9 @@ void CAnnotationPrinter::drawField(const shared_ptr<IWidgetAnnotation>& copy, co
         return drawPushButton(copy, form, page);
     const CEDLString text = findShownText(*form, copy);
     spend(text.size() * 20 * platform::work_budget::per_mark); // It is measured in several fonts and sizes.
+    // A list box draws every option, also those outside the box, and each takes half a kilobyte.
+    if (type == IFieldEntries::eChoice && !(form->getFieldFlags(copy) & IFieldEntries::eFieldCombo))
+        spend(form->getOptions(copy).size() * 6 * platform::work_budget::per_kept_mark);
     // A form that is to be filled in by hand needs its empty boxes.
     const shared_ptr<IWidgetAppearanceCharacteristics> look = copy->getAppearanceCharacteristics();
     const bool hasBox = look && (look->getBorderColor() || look->getBackgroundColor());
