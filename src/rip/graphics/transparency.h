@@ -84,8 +84,8 @@ struct tr_repeated_cells {
     std::span<const int32_t> columns;
 };
 
-// This record comes with control::cell_picture_query and cell_picture_begin. The marks that follow are those of a pattern's cell in the place
-// where it was recorded, which may lie off the page.
+// This record comes with control::cell_picture_query and cell_picture_begin. The marks that follow are those of a
+// pattern's cell in the place where it was recorded, which may lie off the page.
 struct tr_cell_picture {
     display_list* cell;
     pixel_box box;         // The picture has these pixels.
