@@ -498,6 +498,18 @@ TEST_F(DistillerSDK, aJobWithoutEndStillFinishesItsSheets) {
     EXPECT_EQ(file.run("qpdf --show-npages $F"), "1\n");
 }
 
+TEST_F(DistillerSDK, onlyPagesThatAProgramRepeatsAreLimited) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "100000000");
+    const PDFFile endless = convert("{ showpage } loop");
+    EXPECT_PRED_FORMAT2(IsSubstring, "] " + std::to_string(errTooMuchWork), endless.messages);
+    const int count = std::stoi(endless.run("qpdf --show-npages $F"));
+    EXPECT_TRUE(count >= 50 && count < 100) << count;
+    std::string pages;
+    for (int i = 0; i < 200; ++i)
+        pages += "showpage ";
+    EXPECT_EQ(convert(pages).run("qpdf --show-npages $F"), "200\n");
+}
+
 TEST_F(DistillerSDK, failuresAreThrownAndFinishedPagesStay) {
     const PDFFile file = convert("showpage showpage 0 0 9 9 rectfill 1 0 idiv");
     EXPECT_PRED_FORMAT2(IsSubstring, "undefinedresult; OffendingCommand: idiv ]%%\n%%[ Page: 3", file.messages);

@@ -104,10 +104,7 @@ shared_ptr<IFileSpecAsEmbeddedData> readEmbeddedFile(IEDLClassFactory* factory, 
         if (checkSum.size() == 16)
             data.checkSum = checkSum;
     }
-    // Damaged data must not hide the other files: whoever reads them gets what is left, and the error.
-    data.stream = attempt([&] { return file->getRAInputStream(); });
-    if (!data.stream)
-        data.stream = file->getInputStream();
+    data.stream = file->getInputStream();
     return createInstance<IFileSpecAsEmbeddedData>(factory, IFileSpecAsEmbeddedData::classID, &data);
 }
 
@@ -126,8 +123,14 @@ shared_ptr<IFileSpec> readFileSpec(IEDLClassFactory* factory, const shared_ptr<I
         data.url = url->getValue();
         return createInstance<IFileSpecAsUrl>(factory, IFileSpecAsUrl::classID, &data);
     }
-    if (specification->get("EF"))
-        return readEmbeddedFile(factory, specification, resolve);
+    if (specification->get("EF")) {
+        const shared_ptr<IFileSpecAsEmbeddedData> file = readEmbeddedFile(factory, specification, resolve);
+        const auto data = file ? dynamicCast<IInputStream>(file->getStream()) : nullptr;
+        // Whoever reads damaged data gets what is left, and the error.
+        if (const auto unpacked = attempt([&] { return IInputStream::createRandomAccess(factory, data); }))
+            file->setStream(unpacked);
+        return file;
+    }
     IFileSpecAsFileReference::Data data;
     data.fileName = readFileName(*specification, resolve);
     return createInstance<IFileSpecAsFileReference>(factory, IFileSpecAsFileReference::classID, &data);

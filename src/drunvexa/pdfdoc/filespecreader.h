@@ -23,7 +23,8 @@ shared_ptr<DIZ::IFileSpec> readFileSpec(DIZ::IEDLClassFactory* factory, const sh
 shared_ptr<IPDFDictionary> findFileSpec(const shared_ptr<IPDFDictionary>& holder, const PDFResolver& resolve);
 // Returns the name in UTF-8, or an empty text. The dictionary may also be an action that holds the names itself.
 CEDLString readFileName(const IPDFDictionary& specification, const PDFResolver& resolve);
-// Returns null if no file is embedded. The file's name may be empty.
+// Returns null if no file is embedded. The file's name may be empty. Its data are not unpacked before somebody reads
+// them: many names may stand for one large file, and most callers only want the names.
 shared_ptr<DIZ::IFileSpecAsEmbeddedData>
 readEmbeddedFile(DIZ::IEDLClassFactory* factory, const shared_ptr<IPDFObject>& value, const PDFResolver& resolve);
 

@@ -435,7 +435,6 @@ TEST_F(XPSOutput, repeatedFormsAreWhole) {
     EXPECT_TRUE(losses.isEmpty());
 }
 
-// A page may have a million marks with hard edges, and each canvas around them takes as much memory as the mark.
 TEST_F(XPSOutput, whatRepeatsWithoutEndIsRefused) {
     const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
     // Each form shows the next one twice, and nowhere in the same size.
@@ -460,6 +459,7 @@ TEST_F(XPSOutput, whatRepeatsWithoutEndIsRefused) {
     EXPECT_EQ(errorOf([&] { write(stamped); }), errTooMuchWork);
 }
 
+// A page may have a million marks with hard edges, and each canvas around them takes as much memory as the mark.
 TEST_F(XPSOutput, marksWithHardEdgesShareACanvas) {
     const Assembly source = openPDF({});
     IEDLClassFactory* const factory = root.get();

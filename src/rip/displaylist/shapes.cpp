@@ -181,12 +181,13 @@ struct region_head {
     uint8_t width; // the bytes of each number that follows
 };
 
+// Regions can reach from one end of the numbers to the other, so that a distance may need all 32 bits.
+uint32_t distance(int32_t from, int32_t to) { return static_cast<uint32_t>(to) - static_cast<uint32_t>(from); }
+int32_t moved(int32_t from, uint32_t distance) { return static_cast<int32_t>(static_cast<uint32_t>(from) + distance); }
+
 // The head is followed by the rows and the number of xs of each band, and then by the xs, counted from x0. Most regions
 // are clips of small marks, and no such number is above 255.
 int width_of_numbers(const region* r) {
-    const auto distance = [](int32_t from, int32_t to) {
-        return static_cast<uint32_t>(to) - static_cast<uint32_t>(from);
-    };
     uint32_t largest = distance(r->x0, r->x1);
     for (int32_t i = 0; i < r->band_count(); ++i)
         largest =
@@ -197,11 +198,11 @@ int width_of_numbers(const region* r) {
 template<class Number> void put_numbers(uint8_t* to, const region* r) {
     auto* next = reinterpret_cast<Number*>(to);
     for (int32_t i = 0; i < r->band_count(); ++i) {
-        *next++ = static_cast<Number>(r->rows[i + 1].y - r->rows[i].y);
+        *next++ = static_cast<Number>(distance(r->rows[i].y, r->rows[i + 1].y));
         *next++ = static_cast<Number>(r->band(i).size());
     }
     for (int32_t i = 0; i < r->x_count; ++i)
-        next[i] = static_cast<Number>(r->xs[i] - r->x0);
+        next[i] = static_cast<Number>(distance(r->x0, r->xs[i]));
 }
 
 template<class Number> void get_numbers(const uint8_t* from, const region_head& h, int32_t dx, int32_t dy, region* r) {
@@ -209,12 +210,12 @@ template<class Number> void get_numbers(const uint8_t* from, const region_head& 
     region_row row{h.y0 + dy, 0};
     r->rows[0] = row;
     for (int32_t i = 1; i < h.row_count; ++i) {
-        row.y += static_cast<int32_t>(*next++);
+        row.y = moved(row.y, *next++);
         row.first += *next++;
         r->rows[i] = row;
     }
     for (int32_t i = 0; i < h.x_count; ++i)
-        r->xs[i] = h.x0 + dx + static_cast<int32_t>(next[i]);
+        r->xs[i] = moved(h.x0 + dx, next[i]);
 }
 
 // Calls f with a number of this width.

@@ -9,6 +9,7 @@
 #include "rip/fonts/font.h"
 #include "rip/graphics/gstate.h"
 #include "rip/graphics/operators.h"
+#include "rip/kernel/file.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/task.h"
 #include "rip/kernel/vm.h"
@@ -579,10 +580,19 @@ private:
         page.signature_cell = (page.signature_cell + 1) % static_cast<int32_t>(page.signature_matrices.size());
         return page.signature_cell != 0;
     }
+    // A program of one line can show pages for ever. Those that it shows without reading on share one budget.
+    void begin_next_work() {
+        constexpr uint64_t per_page = 2'000 * platform::work_budget::per_mark; // to draw and write it, though empty
+        const int64_t position = ps_is_file(ctx->std_in) ? ps_file_tell(ps_as_file(ctx->std_in)) : 0;
+        if (std::exchange(ctx->input_before_page, position) != position)
+            pd_begin_work(ctx);
+        else // The exec loop ends a job that has spent its budget.
+            static_cast<void>(rip_spend(ctx, per_page));
+    }
     ps_task end_sheet(bool is_output) {
         if (is_output) {
             co_await step(output_page(ctx, gs.page_device, mode == copypage));
-            pd_begin_work(ctx);
+            begin_next_work();
             co_await step(output_done(ctx, gs.page_device, mode != copypage));
         }
         if (mode != copypage)

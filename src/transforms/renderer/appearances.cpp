@@ -1,6 +1,7 @@
 #include "transforms/renderer/appearances.h"
 
 #include "transforms/pageedit.h"
+#include "transforms/renderer/parts.h"
 
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
@@ -29,32 +30,10 @@ struct CShownAnnotation {
     Matrix turn; // Viewers show what lies in the rectangle turned by this matrix.
 };
 
-bool overlap(Rect a, const Rect& b) {
-    intersectRect(a, b);
-    return !a.isEmpty();
-}
-
 Rect getShownArea(const CShownAnnotation& annotation) {
     Rect area = annotation.rect;
     transformRectBounds(annotation.turn, area);
     return area;
-}
-
-// Copies what lies in the rectangle. All of a page is often in one group, and there may be thousands of annotations.
-void copyParts(IEDLClassFactory* factory, IDOMNode& node, const Matrix& toPage, const Rect& rect, IDOMNode& target) {
-    Rect bounds = node.getBounds(true, true);
-    transformRectBounds(toPage, bounds);
-    if (!overlap(bounds, rect))
-        return;
-    if (node.getNodeType() != eNodeGroup) {
-        node.cloneTreeInto(factory, &target);
-        return;
-    }
-    const shared_ptr<IDOMNode> copy = node.cloneNode(factory);
-    target.appendChild(copy);
-    const Matrix inside = concat(static_cast<IDOMGroup&>(node).getRenderTransform(), toPage);
-    for (IDOMNode* child = node.firstChild(); child; child = child->nextSibling())
-        copyParts(factory, *child, inside, rect, *copy);
 }
 
 // What an annotation covers: the page's content, and the annotations before it.

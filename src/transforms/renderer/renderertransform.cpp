@@ -190,7 +190,8 @@ private:
         std::vector<Paths> results(plan.items.size());
         const auto renderWorkItem = [&](size_t i) {
             checkAbort();
-            const shared_ptr<IDOMFixedPage> content = copyWorkItemContent(getFactory(), plan, plan.items[i]);
+            const shared_ptr<IDOMFixedPage> content =
+                copyWorkItemContent(getFactory(), plan, plan.items[i], context.settings.resolution);
             shortenLongPaths(getFactory(), *content, toPageUnits(plan.items[i].area, settings.resolution));
             addInksOfRegistrationMarks(getFactory(), content, pageInks);
             const auto render = settings.vectorFragments ? renderWorkItemAsFragments : renderWorkItemAsImage;

@@ -1,4 +1,5 @@
 #include "transforms/renderer/renderertransform.h"
+#include "transforms/renderer/parts.h"
 #include "transforms/fonts/hiddentext.h"
 #include "transforms/scanners/spotinks.h"
 #include "transforms/transformtest.h"
@@ -489,6 +490,33 @@ TEST_F(RendererTransform, aLongPathBeneathManyPicturesLooksTheSame) {
         renderer->transformPage(page);
         EXPECT_TRUE(describe(page->getContent()).ends_with(std::string(50, 'R'))) << paint;
         EXPECT_EQ(render(page->getContent(), 2).countDifferences(before, 2), 0u) << paint;
+    }
+}
+
+// Each picture shows a few of its marks.
+TEST_F(RendererTransform, aFormBeneathManyPicturesLooksTheSame) {
+    std::string beneath, marks = "/X Do /Half gs 0 1 0 rg";
+    for (int i = 0; i < 10'000; ++i)
+        beneath += std::to_string(i % 10 * 0.1) + " 0 .5 rg " + std::to_string(i % 100 * 0.7) + " " +
+                   std::to_string(i / 100 * 0.4) + " .7 .4 re f ";
+    for (int i = 0; i < 50; ++i)
+        marks += " " + std::to_string(i % 10 * 7 + 1) + " " + std::to_string(i / 10 * 14 + 1) + " 2 2 re f";
+    const std::string form = "/Subtype/Form/BBox[0 0 72 72]";
+    for (const char* group : {"", "/Group<</S/Transparency>>"}) {
+        const auto page =
+            openPDF({marks}, "/XObject<</X 10 0 R>>/ExtGState<</Half<</ca .5>>>>",
+                    {stream(form + "/Matrix[0 1 -1 0 72 0]/Resources<</XObject<</Y 11 0 R>>>>", "1 0 0 1 3 9 cm /Y Do"),
+                     stream(form + group, beneath)})
+                ->getPage(0);
+        const CPicture before = render(page->getContent(), 2);
+        const shared_ptr<IDOMNode> part = IDOMGroup::create(factory);
+        copyParts(factory, *page->getContent()->firstChild(), Matrix(), {48, 48, 1, 1}, *part);
+        CEDLVector<shared_ptr<IDOMNode>> copied;
+        part->findNodesOfType(eNodePath, copied, true);
+        EXPECT_GE(copied.size(), 1u) << group;
+        EXPECT_LT(copied.size(), 30u) << group;
+        renderer->transformPage(page);
+        EXPECT_EQ(render(page->getContent(), 2).countDifferences(before, 2), 0u) << group;
     }
 }
 

@@ -1,6 +1,7 @@
 #include "transforms/renderer/workitem.h"
 
 #include "transforms/maskpage.h"
+#include "transforms/renderer/parts.h"
 #include "transforms/framework/pooledrender.h"
 
 #include "common/libcmm/colormanager.h"
@@ -142,7 +143,7 @@ Rect toPageUnits(const CDOMIntRect& area, uint32_t resolution) {
 }
 
 shared_ptr<IDOMFixedPage> copyWorkItemContent(IEDLClassFactory* factory, const CRenderPlan& plan,
-                                              const CRenderWorkItem& item) {
+                                              const CRenderWorkItem& item, uint32_t resolution) {
     // Its size doesn't count: it is drawn by rectangles.
     const shared_ptr<IDOMFixedPage> page = IDOMFixedPage::create(factory, 1, 1);
     if (plan.root->getNodeType() == eNodeFixedPage)
@@ -160,8 +161,22 @@ shared_ptr<IDOMFixedPage> copyWorkItemContent(IEDLClassFactory* factory, const C
         }
         return *copy;
     };
+    const auto getMatrixIn = [&plan](const IDOMNode* group) {
+        Matrix matrix;
+        for (; group != plan.root.get(); group = group->parentNode())
+            matrix = concat(matrix, static_cast<const IDOMGroup*>(group)->getRenderTransform());
+        return concat(matrix, plan.rootMatrix);
+    };
+    constexpr double margin = 1; // A hairline may be drawn a unit wide.
+    Rect shown = toPageUnits(item.area, resolution);
+    shown = {shown.x - margin, shown.y - margin, shown.width + 2 * margin, shown.height + 2 * margin};
     for (const uint32_t index : item.units) {
         const CRenderUnit& unit = plan.units[index];
+        if (IDOMNode* const parent = unit.node->parentNode();
+            !unit.chosen && unit.node->getNodeType() == eNodeFormInstance) {
+            copyParts(factory, *unit.node, getMatrixIn(parent), shown, getCopyOf(*parent));
+            continue;
+        }
         const shared_ptr<IDOMNode> copy = unit.node->cloneTree(factory);
         copy->getFlags()->setFlag(nodeFlagMasked, unit.chosen);
         getCopyOf(*unit.node->parentNode()).appendChild(copy);

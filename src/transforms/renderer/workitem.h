@@ -44,9 +44,10 @@ struct CRenderContext {
 
 // Tells the page's pictures how many samples those of the plan take, before any of them is drawn.
 void countWorkItems(const CRenderContext& context, const CRenderPlan& plan);
-// Returns a page with copies of the item's units and of the groups above them. The chosen units have nodeFlagMasked.
+// Returns a page with copies of the item's units and of the groups above them. The chosen units have nodeFlagMasked. Of
+// other forms only those parts are there that lie in the item's area, at this resolution.
 shared_ptr<DIZ::IDOMFixedPage> copyWorkItemContent(DIZ::IEDLClassFactory* factory, const CRenderPlan& plan,
-                                                   const CRenderWorkItem& item);
+                                                   const CRenderWorkItem& item, uint32_t resolution);
 
 // Registration marks print in all inks of the page, and a picture has those that its content uses. Where the content of
 // an item has such marks, this adds a path without an area that uses the others.
