@@ -775,6 +775,20 @@ TEST_F(PdfPages, cellsOfManyTranslucentMarksAreDrawnOnce) {
             ".KKKKKK."}});
 }
 
+// The cells overlap, and each holds small ones of thousands of marks.
+TEST_F(PdfPages, cellsOfManyTranslucentMarksShowInOtherCells) {
+    const std::string cell = "/PatternType 1 /PaintType 1 /TilingType 1 /Resources 5 0 R ";
+    std::string marks = "/C gs 1 0 0 rg ";
+    for (int i = 0; i < 5000; ++i)
+        marks += "0 0 1.25 1.25 re f ";
+    check({{"",
+            "/Pattern cs /A scn" + cells(0, 6),
+            {stream(cell + "/BBox [0 0 10 10] /XStep 7.5 /YStep 7.5 /Matrix [1 0 0 1 200 0]",
+                    "/Pattern cs /B scn" + cells(0)),
+             stream(cell + "/BBox [0 0 1.25 1.25] /XStep 1.25 /YStep 1.25", marks), "<< /ca 0.5 >>"},
+            "RRRRRR.."}});
+}
+
 // It would fill the page, but lies in a part of a cell that isn't painted.
 TEST_F(PdfPages, gradientsThatNobodySeesAreNotMade) {
     const platform::scoped_environment budget("VEXA_WORK_BUDGET", "10000000");

@@ -68,6 +68,7 @@ struct pictured_cell {
     enum class step : uint8_t { none, begin, draw, end, paint };
     step at;
     pixel_box box;           // its pixels
+    pixel_box shown;         // those of them that the band shows
     bool only_nested;        // See tr_cell_picture.
     rip_path* mark_clip;     // counted
     uint32_t mark_clip_rule; // a state flag
@@ -79,6 +80,7 @@ constexpr float mark_margin = 2;
 struct tile_frame {
     pattern_record* pattern; // kept by whoever paints
     dev_node* node;
+    pixel_box paper;   // See paper_of.
     dl_player* player; // owned; null: cell by cell
     dl_tiles tiles;
     dl_tiles image_tiles; // See dl_player::image_tiles.
@@ -179,7 +181,6 @@ struct tile_frame {
     rip_status repeat_column(rip_context* ctx) const {
         path_stroke_outline(ctx, ctx->gs->clip);
         const device_box& box = ctx->gs->clip->box;
-        const pixel_box& paper = ctx->gs->page_device->device_box;
         const int32_t x0 = std::max(whole(std::floor(box.x0)) - 1, paper.x0),
                       x1 = std::min(whole(std::ceil(box.x1)) + 1, paper.x1);
         const float step = tiles.column_step();
@@ -203,15 +204,15 @@ struct tile_frame {
     rip_status draw_picture(rip_context* ctx) {
         using enum pictured_cell::step;
         display_list* const cell = pattern->tiling->cell;
-        const pixel_box& box = picture.box;
         switch (picture.at) {
         case begin: {
-            tr_cell_picture wanted{cell, box, picture.only_nested};
+            tr_cell_picture wanted{cell, picture.box, picture.shown, picture.only_nested};
             RETURN_IF_FAILED(dev_ask<control::cell_picture_begin>(ctx, wanted, node));
             picture.at = wanted.is_known ? paint : draw;
             if (wanted.is_known)
                 return rip_status::ok;
-            const ps_owner clip = path_of_region(ctx, region_new_rect(ctx, box.x0, box.y0, box.x1, box.y1));
+            const pixel_box& drawn = wanted.shown;
+            const ps_owner clip = path_of_region(ctx, region_new_rect(ctx, drawn.x0, drawn.y0, drawn.x1, drawn.y1));
             if (!clip)
                 return rip_status::VMerror;
             ps_ref(ctx->gs->clip);
@@ -583,21 +584,29 @@ dl_tiles tiles_within(const tile_grid& grid, const device_box& box) {
             .cell = nullptr};
 }
 
+// Returns the pixels that marks can reach, whatever the band: those of the page, or of a cell while its picture is
+// being drawn.
+pixel_box paper_of(rip_context* ctx, dev_node* node) {
+    pixel_box paper = ctx->gs->page_device ? ctx->gs->page_device->device_box : pixel_box{};
+    static_cast<void>(dev_ask<control::cell_picture_box>(ctx, paper, node));
+    return paper;
+}
+
 // Chooses the column of cells to repeat: the first that lies wholly on the page. There is none (the step is `none`) if
 // the pixels of cells depend on what lies beneath them or on their place, or if the page has few columns.
-repeated_column choose_column(const rip_context* ctx, const tiling_data& pattern, const dl_tiles& tiles) {
+repeated_column choose_column(const rip_context* ctx, const tiling_data& pattern, const dl_tiles& tiles,
+                              const pixel_box& paper) {
     constexpr uint32_t unfit = dl_has_blending | dl_has_overprint | dl_has_stencil;
     repeated_column column{};
     const display_list& cell = *pattern.cell;
-    const page_params* page = ctx->gs->device_flags & dev_recorder ? nullptr : ctx->gs->page_device;
     const float step = tiles.column_step(), pitch = std::abs(step);
     const bool fits_pixels = step == std::round(step);
     const bool overprints = pattern.paint_type == 2 && ctx->gs->overprint(); // as its mark does
     // Simulated overprint has to know each place where a spot ink is.
-    if (!page || ctx->params.simulate_overprint || cell.flags & unfit || cell.store->lacks_pixels || overprints ||
-        !tiles.is_upright() || pitch < 1 || (cell.flags & dl_has_image && !fits_pixels))
+    if (ctx->gs->device_flags & dev_recorder || ctx->params.simulate_overprint || cell.flags & unfit ||
+        cell.store->lacks_pixels || overprints || !tiles.is_upright() || pitch < 1 ||
+        (cell.flags & dl_has_image && !fits_pixels))
         return column;
-    const pixel_box& paper = page->device_box;
     const pixel_extent marks(cell.box);
     const auto narrowest = static_cast<int32_t>(std::floor(pitch)), widest = static_cast<int32_t>(std::ceil(pitch));
     constexpr uint32_t many_marks = 32;
@@ -653,12 +662,11 @@ void note_missing_pixels(rip_context* ctx, const display_list& cell, const dl_ti
 double marks_in_cells(const rip_context* ctx, const tile_frame& frame, const tile_grid& grid) {
     const bool is_recorded = ctx->gs->device_flags & dev_recorder;
     const display_list& cell = *frame.pattern->tiling->cell;
-    const page_params* page = ctx->gs->page_device;
-    const pixel_box paper = page ? page->device_box : pixel_box{};
+    const pixel_box& paper = frame.paper;
     const auto moved_x = static_cast<float>(frame.tiles.moved_x), moved_y = static_cast<float>(frame.tiles.moved_y);
     const device_box page_area{static_cast<float>(paper.x0) - moved_x, static_cast<float>(paper.x1) - moved_x,
                                static_cast<float>(paper.y0) - moved_y, static_cast<float>(paper.y1) - moved_y};
-    const dl_tiles tiles = is_recorded || !page ? frame.tiles : tiles_within(grid, page_area);
+    const dl_tiles tiles = is_recorded ? frame.tiles : tiles_within(grid, page_area);
     const bool repeats = frame.repeated.at != repeated_column::step::none;
     const double columns = 1.0 + tiles.i1 - tiles.i0, rows = 1.0 + tiles.j1 - tiles.j0;
     const double cells = !repeats ? columns * rows : tiles.lies_on_side() ? columns : rows;
@@ -671,6 +679,27 @@ double many_marks(const rip_context* ctx, const display_list& cell) {
     if (!(ctx->gs->device_flags & dev_recorder))
         return 2e6;
     return cell.flags & dl_has_cells ? 2e3 : 2e4;
+}
+
+// Returns the rows of a cell that the band shows. Large cells would take longer if each band drew them whole.
+pixel_box shown_in_band(const rip_context* ctx, const dl_tiles& tiles, const pixel_box& cell) {
+    constexpr double most_cells = 1000; // A band shows all rows of cells that are so small.
+    constexpr int32_t margin = 2;       // Parts of cells may be moved by a pixel.
+    const render_extent& band = ctx->graphics->extent;
+    if (!band.active || (1.0 + tiles.i1 - tiles.i0) * (1.0 + tiles.j1 - tiles.j0) > most_cells)
+        return cell;
+    int32_t y0 = cell.y1, y1 = cell.y0;
+    for (int32_t j = tiles.j0; j <= tiles.j1; ++j)
+        for (int32_t i = tiles.i0; i <= tiles.i1; ++i) {
+            const int32_t dy = tiles.dy(i, j);
+            const int32_t from = std::max(band.y0 - dy - margin, cell.y0),
+                          to = std::min(band.y1 - dy + margin, cell.y1);
+            if (from < to) {
+                y0 = std::min(y0, from);
+                y1 = std::max(y1, to);
+            }
+        }
+    return y0 < y1 ? pixel_box{cell.x0, cell.x1, y0, y1} : cell;
 }
 
 // Chooses the pixels of a picture to composite in place of the cells. There is none (the step is `none`) if the marks
@@ -698,11 +727,8 @@ pictured_cell choose_picture(const rip_context* ctx, const pattern_record& patte
         std::floor(std::max(marks.y0, clip.y0) - mark_margin), std::ceil(std::min(marks.y1, clip.y1) + mark_margin)};
     if (!(box.x0 < box.x1 && box.y0 < box.y1 && (double{box.x1} - box.x0) * (double{box.y1} - box.y0) <= most_pixels))
         return {};
-    return {pictured_cell::step::begin,
-            {whole(box.x0), whole(box.x1), whole(box.y0), whole(box.y1)},
-            only_nested,
-            nullptr,
-            0};
+    const pixel_box pixels{whole(box.x0), whole(box.x1), whole(box.y0), whole(box.y1)};
+    return {pictured_cell::step::begin, pixels, shown_in_band(ctx, tiles, pixels), only_nested, nullptr, 0};
 }
 
 // Sets the frame up to read the cell's list once for all cells.
@@ -1036,6 +1062,7 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
     tile_frame* const frame = push_tile_frame(ctx, pattern, is_stroke, node);
     if (!frame)
         return rip_status::execstackoverflow;
+    frame->paper = paper_of(ctx, node);
     frame->tiles = tiles;
     frame->image_tiles = image_tiles;
     frame->i = tiles.i0;
@@ -1046,7 +1073,7 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
     frame->shares_pixels = !(t.cell->flags & dl_has_transparency) || overlap ||
                            (!tiles.is_upright() && (t.cell->flags & dl_has_stroke || !grid.cells_abut()));
     if (!frame->shares_pixels)
-        frame->repeated = choose_column(ctx, t, tiles);
+        frame->repeated = choose_column(ctx, t, tiles, frame->paper);
     const bool may_fill = !overlap && gs->device_flags & dev_takes_regions;
     const bool plays_once = may_fill && may_play_once(ctx, *t.cell, image_tiles);
     const bool may_join = may_fill && !(t.cell->flags & (dl_has_image | dl_has_patterns));
@@ -1066,7 +1093,7 @@ rip_status pattern_tiles_begin(rip_context* ctx, pattern_record* pattern, bool i
     if (has_many) {
         path_stroke_outline(ctx, t.cell->clip);
         const pictured_cell picture = choose_picture(ctx, *pattern, tiles, mark_count);
-        const tr_cell_picture wanted{t.cell, picture.box, picture.only_nested};
+        const tr_cell_picture wanted{t.cell, picture.box, picture.shown, picture.only_nested};
         if (picture.at != pictured_cell::step::none &&
             dev_ask<control::cell_picture_query>(ctx, wanted, node) == rip_status::handled) {
             frame->picture = picture;

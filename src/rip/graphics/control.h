@@ -40,6 +40,7 @@ struct page_output;
 struct pattern_record;
 struct pdf_drawn_glyph;
 struct pdf_encryption_details;
+struct pixel_box;
 struct plane_format;
 struct profile_query;
 struct ps_dict;

@@ -88,8 +88,9 @@ struct tr_repeated_cells {
 // pattern's cell in the place where it was recorded, which may lie off the page.
 struct tr_cell_picture {
     display_list* cell;
-    pixel_box box;         // The picture has these pixels.
-    bool only_nested;      // It is only wanted while another one is being drawn.
+    pixel_box box;    // The pixels of the cell.
+    pixel_box shown;  // Those of them that the band shows. cell_picture_begin tells here which ones are to be drawn.
+    bool only_nested; // It is only wanted while another one is being drawn.
     bool is_known = false; // It was drawn before in this band.
 };
 

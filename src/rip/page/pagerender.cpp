@@ -933,6 +933,7 @@ rip_status page_control(rip_context* ctx, const control_request& request, dev_no
     case control::cell_picture_begin:
     case control::cell_picture_end:
     case control::cell_picture_paint:
+    case control::cell_picture_box:
     case control::softmask_over:
         return page.composited && page.composited->active ? page.composited->control(ctx, request) : rip_status::ok;
     case control::softmask_handled:

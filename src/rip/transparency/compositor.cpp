@@ -1081,9 +1081,9 @@ bool compositor::may_have_picture(const tr_cell_picture& wanted) const {
     constexpr int64_t most_pixels = 1 << 23;
     if (outer_areas.empty())
         return !wanted.only_nested;
-    int64_t pixels = pixels_in(wanted.box) + pixels_in(band);
-    for (size_t i = 1; i < outer_areas.size(); ++i) // The first one is the band.
-        pixels += pixels_in(outer_areas[i].band);
+    int64_t pixels = pixels_in(wanted.box);
+    for (const outer_area& outer : outer_areas)
+        pixels += pixels_in(outer.cell);
     return pixels <= most_pixels;
 }
 
@@ -1096,12 +1096,17 @@ rip_status compositor::begin_picture(rip_context* ctx, tr_cell_picture& wanted) 
         return p.cell == made.cell && p.pixels->space == outer.space && p.is_in_mask == made.is_in_mask &&
                p.has_shape == made.has_shape && std::memcmp(&p.colour, &made.colour, sizeof made.colour) == 0;
     });
-    wanted.is_known = known != pictures.end();
-    if (wanted.is_known) {
-        shown_picture = known->pixels;
-        return rip_status::ok;
+    if (known != pictures.end()) {
+        const pixel_box& drawn = known->pixels->box;
+        wanted.is_known = drawn.y0 <= wanted.shown.y0 && drawn.y1 >= wanted.shown.y1;
+        if (wanted.is_known) {
+            shown_picture = known->pixels;
+            return rip_status::ok;
+        }
+        wanted.shown = wanted.box; // Other marks may show yet other rows.
+        pictures.erase(known);
     }
-    const pixel_box& box = wanted.box;
+    const pixel_box& box = wanted.shown;
     int64_t kept = pixels_in(box);
     for (const cell_picture& p : pictures)
         kept += pixels_in(p.pixels->box);
@@ -1110,8 +1115,8 @@ rip_status compositor::begin_picture(rip_context* ctx, tr_cell_picture& wanted) 
     const ps_owner area(ctx, region_new_rect(ctx, box.x0, box.y0, box.x1, box.y1));
     if (!area)
         return rip_status::VMerror;
-    outer_areas.push_back({std::move(made), layers.size(), groups.size(), band, cover, std::move(cover_pixels),
-                           std::exchange(page.band_region, area),
+    outer_areas.push_back({std::move(made), wanted.box, layers.size(), groups.size(), band, cover,
+                           std::move(cover_pixels), std::exchange(page.band_region, area),
                            std::exchange(ctx->graphics->extent, {box.y0, box.y1, true})});
     cover_pixels = {};
     use_area(box);
@@ -1304,6 +1309,10 @@ rip_status compositor::control(rip_context* ctx, const control_request& request)
     case control::cell_picture_paint:
         RETURN_IF_FAILED(paint_picture(ctx, *request.as<control::cell_picture_paint>()));
         return end_mark(ctx);
+    case control::cell_picture_box:
+        if (!outer_areas.empty())
+            *request.as<control::cell_picture_box>() = outer_areas.back().cell;
+        break;
     case control::softmask_over:
         drop_mask(*request.as<control::softmask_over>());
         break;

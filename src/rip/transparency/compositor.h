@@ -229,6 +229,7 @@ private:
     // While a picture is drawn, its box takes the place of the band, which is kept here.
     struct outer_area {
         cell_picture drawn;
+        pixel_box cell;        // all its pixels, also those that the band doesn't show
         size_t layers, groups; // So many were open.
         pixel_box band;
         band_writer cover;
