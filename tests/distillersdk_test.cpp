@@ -503,11 +503,11 @@ TEST_F(DistillerSDK, onlyPagesThatAProgramRepeatsAreLimited) {
     const PDFFile endless = convert("{ showpage } loop");
     EXPECT_PRED_FORMAT2(IsSubstring, "] " + std::to_string(errTooMuchWork), endless.messages);
     const int count = std::stoi(endless.run("qpdf --show-npages $F"));
-    EXPECT_TRUE(count >= 50 && count < 100) << count;
+    EXPECT_TRUE(count >= 100 && count < 200) << count;
     std::string pages;
-    for (int i = 0; i < 200; ++i)
+    for (int i = 0; i < 300; ++i)
         pages += "showpage ";
-    EXPECT_EQ(convert(pages).run("qpdf --show-npages $F"), "200\n");
+    EXPECT_EQ(convert(pages).run("qpdf --show-npages $F"), "300\n");
 }
 
 TEST_F(DistillerSDK, failuresAreThrownAndFinishedPagesStay) {

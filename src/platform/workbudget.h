@@ -68,6 +68,7 @@ public:
         return spend_on_shared(units);
     }
     bool is_spent() const { return m_is_spent; }
+    uint64_t left() const { return m_left; }
     // From now on, counts this band's work together with that of the page's others. The document's bytes make room for
     // many marks, but not for what is kept: each thread does so by itself.
     void share(std::shared_ptr<std::atomic<uint64_t>> work_of_page, uint64_t input_bytes);

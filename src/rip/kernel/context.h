@@ -108,6 +108,7 @@ struct rip_context : ps_object {
 
     platform::work_budget work; // This is what the page may still take: see rip_spend.
     int64_t input_before_page;  // So much of its input had been read when the last page was shown.
+    uint64_t work_of_repeated;  // The pages that its program has shown since then took so much work.
     int64_t original_size;      // The host made the PDF file from a job of so many bytes. 0: it is the original.
 
     // ----- clock and random numbers

@@ -580,14 +580,17 @@ private:
         page.signature_cell = (page.signature_cell + 1) % static_cast<int32_t>(page.signature_matrices.size());
         return page.signature_cell != 0;
     }
-    // A program of one line can show pages for ever. Those that it shows without reading on share one budget.
+    // A program of one line can show pages for ever. Those that it shows without reading on have ten budgets together.
     void begin_next_work() {
-        constexpr uint64_t per_page = 2'000 * platform::work_budget::per_mark; // to draw and write it, though empty
+        constexpr uint64_t per_page = 5'000 * platform::work_budget::per_mark, most_budgets = 10;
+        const uint64_t left = ctx->work.left();
+        pd_begin_work(ctx);
+        const uint64_t budget = ctx->work.left(), spent = budget - std::min(left, budget);
         const int64_t position = ps_is_file(ctx->std_in) ? ps_file_tell(ps_as_file(ctx->std_in)) : 0;
-        if (std::exchange(ctx->input_before_page, position) != position)
-            pd_begin_work(ctx);
-        else // The exec loop ends a job that has spent its budget.
-            static_cast<void>(rip_spend(ctx, per_page));
+        const bool reads_on = std::exchange(ctx->input_before_page, position) != position;
+        ctx->work_of_repeated = reads_on ? 0 : ctx->work_of_repeated + per_page + spent;
+        if (ctx->work_of_repeated / most_budgets >= budget) // The exec loop ends a job that has spent its budget.
+            static_cast<void>(rip_spend(ctx, budget));
     }
     ps_task end_sheet(bool is_output) {
         if (is_output) {
