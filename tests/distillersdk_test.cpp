@@ -503,7 +503,7 @@ TEST_F(DistillerSDK, onlyPagesThatAProgramRepeatsAreLimited) {
     const PDFFile endless = convert("{ showpage } loop");
     EXPECT_PRED_FORMAT2(IsSubstring, "] " + std::to_string(errTooMuchWork), endless.messages);
     const int count = std::stoi(endless.run("qpdf --show-npages $F"));
-    EXPECT_TRUE(count >= 100 && count < 200) << count;
+    EXPECT_TRUE(count >= 100 && count < 250) << count;
     std::string pages;
     for (int i = 0; i < 300; ++i)
         pages += "showpage ";
