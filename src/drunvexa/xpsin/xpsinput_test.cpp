@@ -617,18 +617,31 @@ TEST_F(XPSInput, documentsBehindTheLastPageThatIsWantedAreNotRead) {
     EXPECT_NE(errorOf([&] { open(lacking)->throwInputError(); }), 0);
 }
 
-TEST_F(XPSInput, aSequenceThatNamesOneDocumentWithoutEndIsRefused) {
+TEST_F(XPSInput, documentsAndPagesThatAreNamedWithoutEndAreRefused) {
     const platform::scoped_environment small("VEXA_WORK_BUDGET", "1000000000");
     TestPackage mailing(std::vector<TestPackage::Pages>(5000, {""}));
     EXPECT_EQ(open(mailing)->getNumDocuments(), 5000u);
-    TestPackage repeating({{""}});
-    for (auto& [name, part] : repeating.parts)
-        if (const size_t at = part.find("<DocumentReference"); at != part.npos) {
-            const CEDLString reference = part.substr(at, part.find("/>", at) + 2 - at);
-            for (int i = 0; i < 50'000; ++i)
-                part.insert(at, reference);
-        }
-    EXPECT_EQ(errorOf([&] { open(repeating)->getNumDocuments(); }), errTooMuchWork);
+
+    const auto repeated = [](const char* element, int count, TestPackage package) {
+        for (auto& [name, part] : package.parts)
+            if (const size_t at = part.find(element); at != part.npos) {
+                const CEDLString reference = part.substr(at, part.find("/>", at) + 2 - at);
+                for (int i = 0; i < count; ++i)
+                    part.insert(at, reference);
+            }
+        return package;
+    };
+    const TestPackage onePage({{""}});
+    EXPECT_EQ(errorOf([&] { open(repeated("<DocumentReference", 50'000, onePage))->getNumDocuments(); }),
+              errTooMuchWork);
+    const TestPackage somePages = repeated("<PageContent", 3000, onePage);
+    EXPECT_EQ(open(somePages)->getDocument(0)->getNumPages(), 3001u);
+    const shared_ptr<IDocumentAssembly> manyTimes = open(repeated("<DocumentReference", 100, somePages));
+    EXPECT_EQ(errorOf([&] {
+                  for (uint32_t i = 0; i < 100; ++i)
+                      manyTimes->getDocument(i)->getNumPages();
+              }),
+              errTooMuchWork);
 }
 
 // Mailings have documents by the hundred thousand, and some writers state the type of each part.
