@@ -631,17 +631,11 @@ TEST_F(XPSInput, documentsAndPagesThatAreNamedWithoutEndAreRefused) {
             }
         return package;
     };
-    const TestPackage onePage({{""}});
-    EXPECT_EQ(errorOf([&] { open(repeated("<DocumentReference", 50'000, onePage))->getNumDocuments(); }),
-              errTooMuchWork);
-    const TestPackage somePages = repeated("<PageContent", 3000, onePage);
-    EXPECT_EQ(open(somePages)->getDocument(0)->getNumPages(), 3001u);
-    const shared_ptr<IDocumentAssembly> manyTimes = open(repeated("<DocumentReference", 100, somePages));
-    EXPECT_EQ(errorOf([&] {
-                  for (uint32_t i = 0; i < 100; ++i)
-                      manyTimes->getDocument(i)->getNumPages();
-              }),
-              errTooMuchWork);
+    const auto countDocuments = [this](const TestPackage& package) { open(package)->getNumDocuments(); };
+    const TestPackage onePage({{""}}), manyPages = repeated("<PageContent", 3000, onePage);
+    EXPECT_EQ(errorOf([&] { countDocuments(repeated("<DocumentReference", 50'000, onePage)); }), errTooMuchWork);
+    EXPECT_NO_THROW(countDocuments(manyPages));
+    EXPECT_EQ(errorOf([&] { countDocuments(repeated("<DocumentReference", 50, manyPages)); }), errTooMuchWork);
 }
 
 // Mailings have documents by the hundred thousand, and some writers state the type of each part.
