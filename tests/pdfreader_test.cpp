@@ -260,6 +260,7 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         {"the catalogue's way to the pages", replace("/Pages 2", "/Pxges 2"), repaired},
         {"the catalogue, and no trailer", replace("/Catalog", "/Cxtalog").substr(0, good.find("xref\n")), repaired},
         {"an object's number", replace("trailer", "-1 0 obj\n<< >>\nendobj\ntrailer"), repaired},
+        {"no damage, but comments after the end", good + "%%#PDF-BANNER\n%%Show job-id\n", ""},
     };
     for (const auto& c : cases)
         EXPECT_EQ(draw(c.text), c.said + squarePicture) << c.damage;

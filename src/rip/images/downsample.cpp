@@ -1,12 +1,15 @@
 #include "rip/images/downsample.h"
 
+#include "platform/vectorclones.h"
 #include "rip/graphics/bitrows.h"
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <deque>
+#include <functional>
 #include <vector>
 
 namespace rip {
@@ -206,6 +209,76 @@ private:
     }
 };
 
+// Does the same for bits, whose mean is what most of them are. A mask may have billions of them, so they are counted by
+// the byte.
+class bit_averager final : public downsampler {
+public:
+    bit_averager(const sample_grid& from, int32_t width, int32_t height)
+        : downsampler(from, width, height), set(static_cast<size_t>(width)) {
+        for (int32_t x = 1; x <= width; ++x)
+            block_ends.push_back(edge(x));
+    }
+
+private:
+    std::vector<size_t> block_ends;
+    // These count the bits of each block of this band: those that are set, those that the mask hides, and those that
+    // are both. The last two are empty as long as there is no mask.
+    std::vector<uint64_t> set, hidden, hidden_set;
+    std::vector<uint8_t> hidden_bits;
+    uint64_t rows_in_band = 0;
+
+    void add(const uint8_t* row, const uint8_t* painted) override {
+        count_bits(row, set);
+        if (painted)
+            count_hidden(row, painted);
+        ++rows_in_band;
+        if (rows_taken + 1 < std::lround((rows_made + 1) * vstep))
+            return;
+        uint8_t* out = new_row();
+        size_t start = 0;
+        for (size_t x = 0; x < set.size(); start = block_ends[x++]) {
+            uint64_t count = (block_ends[x] - start) * rows_in_band, count_set = set[x];
+            if (!hidden.empty() && hidden[x] < count) {
+                count -= hidden[x];
+                count_set -= hidden_set[x];
+            }
+            put(out, x, static_cast<uint32_t>(255 * count_set / count));
+        }
+        std::ranges::fill(set, 0);
+        std::ranges::fill(hidden, 0);
+        std::ranges::fill(hidden_set, 0);
+        rows_in_band = 0;
+    }
+
+    void count_hidden(const uint8_t* row, const uint8_t* painted) {
+        hidden.resize(set.size());
+        hidden_set.resize(set.size());
+        hidden_bits.resize(source.row_bytes());
+        std::transform(painted, painted + hidden_bits.size(), hidden_bits.begin(),
+                       [](uint8_t byte) { return static_cast<uint8_t>(~byte); });
+        count_bits(hidden_bits.data(), hidden);
+        std::transform(row, row + hidden_bits.size(), hidden_bits.begin(), hidden_bits.begin(),
+                       std::bit_and<uint8_t>());
+        count_bits(hidden_bits.data(), hidden_set);
+    }
+
+    // Adds the number of set bits in each block.
+    VEXA_VECTOR_CLONES void count_bits(const uint8_t* bits, std::vector<uint64_t>& counts) const {
+        uint64_t before_byte = 0, before_block = 0;
+        size_t byte = 0;
+        for (size_t x = 0; x < counts.size(); ++x) {
+            const size_t end = block_ends[x];
+            for (; byte < end / 8; ++byte)
+                before_byte += static_cast<unsigned>(std::popcount(bits[byte]));
+            uint64_t before_end = before_byte;
+            if (end % 8)
+                before_end += static_cast<unsigned>(std::popcount(static_cast<uint8_t>(bits[byte] >> (8 - end % 8))));
+            counts[x] += before_end - before_block;
+            before_block = before_end;
+        }
+    }
+};
+
 // The four source rows or columns of an output row or column, with their weights. In strong reductions they lie
 // further apart, so that they still span the pixel.
 struct spline_taps {
@@ -342,10 +415,11 @@ std::unique_ptr<row_resampler> downsampler_new(downsample_method method, const s
         return std::make_unique<subsampler>(source, width, height);
     if (method == downsample_method::cover && source.bits == 1)
         return std::make_unique<coverer>(source, width, height);
+    if (source.bits == 1)
+        return std::make_unique<bit_averager>(source, width, height);
     const bool sharpens = method == downsample_method::catmull_rom;
     const bool has_halves = source.width >= 2 * int64_t{width} && source.height >= 2 * int64_t{height};
-    if (method == downsample_method::average || method == downsample_method::cover || source.bits == 1 ||
-        (sharpens && !has_halves))
+    if (method == downsample_method::average || method == downsample_method::cover || (sharpens && !has_halves))
         return std::make_unique<averager>(source, width, height);
     if (sharpens)
         return std::make_unique<catmull_rom_downsampler>(source, width, height);

@@ -1,4 +1,6 @@
 #include "rip/images/downsample.h"
+
+#include "rip/graphics/bitrows.h"
 #include "rip/images/interpolate.h"
 
 #include <gtest/gtest.h>
@@ -64,6 +66,34 @@ TEST(Downsample, PixelsTakeNoColourFromHiddenOnes) {
         const uint8_t* pixels = sampler->next();
         EXPECT_EQ(Bytes(pixels, pixels + 3), c.expected);
     }
+}
+
+// Bits are counted by the byte, and other samples one by one.
+TEST(Downsample, BitsBecomeWhatTheirMeanSays) {
+    uint32_t state = 1;
+    const auto random_byte = [&state] { return static_cast<uint8_t>((state = state * 1664525 + 1013904223) >> 24); };
+    constexpr int32_t rows = 6;
+    for (int32_t width = 1; width < 70; ++width)
+        for (int32_t to = 1; to <= width; ++to)
+            for (const bool masked : {false, true}) {
+                const sample_grid bits{width, rows, 1, 1}, wide{width, rows};
+                const auto of_bits = downsampler_new(downsample_method::average, bits, to, 2);
+                const auto of_bytes = downsampler_new(downsample_method::average, wide, to, 2);
+                for (int32_t y = 0; y < rows; ++y) {
+                    Bytes row(bits.row_bytes()), painted(row.size()), bytes(static_cast<size_t>(width));
+                    std::ranges::generate(row, random_byte);
+                    std::ranges::generate(painted, random_byte);
+                    bitrow_unpack(row.data(), 0, bytes.size(), 255, bytes.data());
+                    of_bits->take(row.data(), masked ? painted.data() : nullptr);
+                    of_bytes->take(bytes.data(), masked ? painted.data() : nullptr);
+                    ASSERT_EQ(of_bits->ready(), of_bytes->ready());
+                    if (!of_bits->ready())
+                        continue;
+                    const uint8_t *few = of_bits->next(), *means = of_bytes->next();
+                    for (int32_t x = 0; x < to; ++x)
+                        ASSERT_EQ(bitrow_get(few, x), means[x] > 127) << width << " to " << to << ", " << x;
+                }
+            }
 }
 
 TEST(Downsample, EverySizeComesOutWholeAndKeepsAFlatColour) {

@@ -230,9 +230,20 @@ rip_status begin_resampled(rip_context* ctx, resample_state planned, image_recor
     return status;
 }
 
+// A few bytes can be a picture of any size, and each of thousands of pattern cells may show it. Each thread makes the
+// cells for itself.
+rip_status spend_on_rows(rip_context* ctx, const image_record& image, const sample_grid& samples,
+                         const sample_grid& mask) {
+    constexpr uint64_t per_byte = 2;
+    const uint64_t work =
+        per_byte * ((image.has_row ? samples.row_bytes() : 0) + (image.has_mask_row ? mask.row_bytes() : 0));
+    return image.in_cell ? rip_spend_on_shared(ctx, work) : rip_spend(ctx, work);
+}
+
 // Of an image and a mask of different heights, the one whose next row begins first goes first.
 rip_status resample_rows(rip_context* ctx, image_record* image, dev_node* node) {
     auto& [samples, mask, out, pairing] = node->state<resample_state>();
+    RETURN_IF_FAILED(spend_on_rows(ctx, *image, samples.source, mask.source));
     if (pairing)
         RETURN_IF_FAILED(pairing->add(*image));
     else if (image->has_row && samples.source.height > 0)

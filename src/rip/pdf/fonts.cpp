@@ -691,11 +691,23 @@ private:
         const bool has_widths = ctx->params.use_pdf_widths && widths.given();
         auto* drawn = static_cast<face_program*>(data.record->program);
         const bool has_lost_letters = embedded && (has_damaged_data || (face && face->is_cut_off()));
+        const bool has_lost_program = !embedded && (damaged || incomplete);
+        // The codes of a subset often mean something to its own program only. Without that, this map knows them.
+        std::shared_ptr<const code_map> unicode;
+        if (has_lost_letters || has_lost_program)
+            unicode = read_unicode_map(stream_bytes(ps_holder(ctx, get(font, "ToUnicode"_n)).get()));
         for (int code = 0; code < 256; ++code) {
             const ps_value wanted = names[static_cast<size_t>(code)];
-            uint32_t shown = face ? glyph_of(static_cast<uint32_t>(code), wanted, named) : 0;
-            const uint32_t character =
-                !embedded && !shown && wanted.is_name() && wanted != ".notdef"_n ? unicode_of_glyph(ctx, wanted) : ' ';
+            const bool has_name = wanted.is_name() && wanted != ".notdef"_n;
+            const uint32_t told = unicode && !(named && has_name && unicode_of_glyph(ctx, wanted))
+                                      ? character_of_text(unicode->text_of(std::array{static_cast<uint8_t>(code)}))
+                                      : 0;
+            const auto character_of_code = [&] { return told || !has_name ? told : unicode_of_glyph(ctx, wanted); };
+            uint32_t shown = 0;
+            if (face)
+                shown = told && has_lost_program ? face->glyph_of_unicode(ctx, told)
+                                                 : glyph_of(static_cast<uint32_t>(code), wanted, named);
+            const uint32_t character = !embedded && !shown && (told || has_name) ? character_of_code() : ' ';
             // An ordinary figure does as well as one in the old style.
             if (const uint32_t plain = face ? plain_form(character) : 0)
                 shown = face->glyph_of_unicode(ctx, plain);
@@ -716,8 +728,8 @@ private:
                     glyph.stretch = stretch_to(glyph.advance, own);
             }
             glyph.missing = missing;
-            if (has_lost_letters && wanted.is_name())
-                replace_lost_letter(data, glyph, unicode_of_glyph(ctx, wanted));
+            if (has_lost_letters)
+                replace_lost_letter(data, glyph, character_of_code());
         }
         return rip_status::ok;
     }
