@@ -70,13 +70,17 @@ void CDecompressionJob::openFilters(const shared_ptr<IInputStream>& stream, cons
     m_engine.runPostScript(program);
 }
 
-shared_ptr<IEDLTempStoreObject> CDecompressionJob::decodeStream(const shared_ptr<IInputStream>& stream,
-                                                                const std::vector<CFilterStage>& filters,
-                                                                uint64_t bytesNeeded) {
+CDecompressionJob::CDecodedStream CDecompressionJob::decodeStream(const shared_ptr<IInputStream>& stream,
+                                                                  const std::vector<CFilterStage>& filters,
+                                                                  uint64_t bytesNeeded) {
     constexpr int64_t restRead = 1 << 20, restChecked = 1 << 26; // Data tell of all their damage only at their end.
     COperands operands(m_context);
     openFilters(stream, filters);
     const rip::ps_value file = operands.top();
+    // The engine serves many pages, but no stream may take more than one of them.
+    platform::work_budget& budget = m_context->work;
+    budget = platform::work_budget();
+    const uint64_t before = budget.left();
     const auto result = copyFileToStream(*m_engine.getSession(), m_context, file, bytesNeeded + restRead);
     // Whoever misses rows tells of them.
     const bool isWhole = uint64_t(rip::ps_file_tell(rip::ps_as_file(file))) >= bytesNeeded;
@@ -86,7 +90,9 @@ shared_ptr<IEDLTempStoreObject> CDecompressionJob::decodeStream(const shared_ptr
     if (isDamaged && isWhole)
         reportLoss({rip::loss_of_data.one, rip::loss_of_data.many});
     m_engine.getFiles().removeAllFiles();
-    return result;
+    if (budget.is_spent())
+        m_engine.throwIfCutShort();
+    return {result, before - budget.left()};
 }
 
 namespace {

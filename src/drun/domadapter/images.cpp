@@ -36,17 +36,17 @@ namespace {
 
 constexpr uint64_t perConvertedByte = 1;
 
-// Returns about how many nanoseconds it takes to decode a byte of samples, of which a scan has eight in each.
+// Returns about how many nanoseconds it takes to decode a byte of samples, of which a scan has eight in each. What
+// JBIG2 data take depends on more than the size of the picture, so the frame tells that.
 uint64_t workPerDecodedByte(const shared_ptr<IDOMImage>& image) {
     switch (image->getImageType()) {
     case eImageJPEG:
     case eImageFlate:
+    case eImageJBIG2:
     case eImageRendered:
         return 1;
     case eImageJPX:
         return 20;
-    case eImageJBIG2:
-        return 60;
     default: // LZW, for example, or fax data
         return dynamic_cast<const IDOMWMPImage*>(originOf(image)) ? 20 : 5;
     }
@@ -79,6 +79,21 @@ struct CRowWork {
         return {decoding, decoding};
     }
 };
+
+// Counts what it took to open a frame that tells of it, once for each drawing. Other frames are paid for by the row.
+rip_status spendOnOpening(rip_context* ctx, const shared_ptr<IDOMImage>& image, IImageFrame* frame) {
+    const uint64_t work = frame ? frame->getWork() : 0;
+    uint64_t key = 0;
+    if (work == 0 || !image->hash(key))
+        return rip_status::ok;
+    constexpr char asOpened = 'o'; // It tells this from the use of the image's rows.
+    hashValue(asOpened, key);
+    auto& known = getPageContext(ctx)->usedImages;
+    if (known.get(key))
+        return rip_status::ok;
+    known.insert(key, true, 0);
+    return rip_spend_on_shared(ctx, work);
+}
 
 // Frames that are costly to open again are decoded once for all bands.
 shared_ptr<IImageFrame> openFrame(CPageContext& page, const shared_ptr<IDOMImage>& image) {
@@ -388,6 +403,8 @@ private:
         // Text would lose its shape without smoothing. A mask of the size of its picture is cropped along with it.
         if (!isScreen && (painted == 1 || (picture && !hasMaskOfOtherSize())))
             return;
+        constexpr uint64_t perFittedByte = 2;
+        check(rip_spend_on_shared(ctx, uint64_t{mask->getRowBytes()} * mask->getHeight() * perFittedByte));
         const auto fit = [&] {
             return domadapter::fitMaskToPixels(page.factory, *openFrame(page, source), *source, across, down, painted,
                                                isScreen);
@@ -645,6 +662,8 @@ CPaintTask CImages::paintRows(IDOMImageBrush& brush, const CColorManagement& man
         reportLossOf(lossImageLeftOut, originOf(brush.getImageSource()));
         co_return;
     }
+    co_await engine(spendOnOpening(m_ctx, parts.shown, parts.picture.get()));
+    co_await engine(spendOnOpening(m_ctx, parts.source, parts.mask.get()));
     if (m_page.writesPostScript())
         parts.reuseKey = reuseKeyOf(*m_page.output, brush);
     if (parts.soft)
