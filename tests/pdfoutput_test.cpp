@@ -663,6 +663,14 @@ TEST_F(PDFOutput, linksMayShareTheirBorder) {
     EXPECT_EQ(countOf(file.text(), "/W 0"), 2);
 }
 
+TEST_F(PDFOutput, aLongTextThatManyObjectsShareIsWrittenOnce) {
+    const std::string text(5000, 'x');
+    const std::string note = "<< /Subtype /Text /F 4 /Rect [0 0 2 2] /Contents 8 0 R >>";
+    const PDFFile file = write(Source{.page = "/Annots [6 0 R 7 0 R]", .objects = {note, note, "(" + text + ")"}});
+    EXPECT_EQ(countOf(file.text(), text), 1);
+    EXPECT_EQ(countOf(file.text(), "/Contents "), 3) << "of the page and of both notes";
+}
+
 TEST_F(PDFOutput, documentKeepsWhatItHasBesideItsPages) {
     const PDFFile file = write({
         .content = "/P << /MCID 0 >> BDC " + std::string(hello) + "EMC",

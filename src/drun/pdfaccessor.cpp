@@ -246,6 +246,7 @@ shared_ptr<IPDFObject> CPdfObjectAccessor::readObject(ps_value value, int64_t fa
     }
     case type_string: {
         const auto* string = value.as<ps_string>();
+        m_stringBytes += string->length;
         return IPDFString::create(CEDLString(string->text()), string->executable(),
                                   m_document && m_document->version >= 2);
     }

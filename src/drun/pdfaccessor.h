@@ -90,6 +90,8 @@ public:
     // data are decoded or as they are in the file; its dictionary is unchanged in both cases.
     shared_ptr<IPDFObject> readObject(rip::ps_value value, int64_t farReferenceSource = 0, bool decode = true);
     shared_ptr<IPDFDictionary> readDictionary(const rip::ps_dict* dictionary, int64_t farReferenceSource = 0);
+    // Counts the bytes of all strings that were read as SDK objects. Each time an object is read, it has new ones.
+    uint64_t countStringBytes() const { return m_stringBytes; }
     // Use this for dictionaries that are asked for again and again. Of a stream it gives only the dictionary. The
     // result is shared and must not be changed.
     shared_ptr<IPDFDictionary> getCachedDictionary(const CPDFReference& reference);
@@ -167,6 +169,7 @@ private:
     std::unordered_map<uint64_t, shared_ptr<IPDFName>> m_names; // The key is the engine's index of the name.
     StreamMap m_streams; // The key is the object and the filter before which decoding stopped.
     std::set<uint64_t> m_cutShort;
+    uint64_t m_stringBytes = 0;
     DIZ::CEDLCache<CDrunPtr> m_objects;
     DIZ::CEDLCache<shared_ptr<IPDFDictionary>> m_dictionaries;
     std::unordered_map<uint64_t, bool> m_isPage;

@@ -41,6 +41,12 @@ void copyData(IInputStream& source, rip::dist_spool& target) {
         reportLoss(lossStreamCutShort);
 }
 
+// Many objects may share such a text, which then is an object of its own. Others stand where they are needed.
+bool isLongText(const IPDFObject& object) {
+    constexpr size_t mostBytes = 1000;
+    return object.getType() == ePDFString && static_cast<const IPDFString&>(object).getValue().size() > mostBytes;
+}
+
 // The array has a number tree's keys and values. Readers stumble over an entry for what has not been written.
 void dropEmptyPairs(dist_array& pairs) {
     dist_array kept;
@@ -125,7 +131,7 @@ dist_value CDistillerHost::convertReference(const CPDFReference& reference, std:
     }
     if (!target || target->getType() == ePDFReference || target->getType() == ePDFFarReference)
         return {};
-    if (!isPDFContainer(target->getType()))
+    if (!isPDFContainer(target->getType()) && !isLongText(*target))
         return convert(target);
     // Each picture and page of a document may have a copy of the same packet.
     if (key == "Metadata" && target->getType() == ePDFStream && !target->hasReferences())

@@ -2,6 +2,8 @@
 #pragma once
 
 #include "common/pdfobjects/pdfobject.h"
+#include "controller/edlerror.h"
+#include "platform/workbudget.h"
 
 namespace DrunVexa {
 
@@ -39,6 +41,14 @@ public:
     };
     virtual CXRefInfo getXRefInfo() = 0;
 
+    // Counts bytes that the page model takes for what was read. Thousands of objects may share a long text or list, and
+    // each has its own there. Throws errTooMuchWork when the file doesn't explain so much.
+    static constexpr uint64_t bytesPerCharacter = 12; // It is there in several encodings and copies.
+    void keep(uint64_t bytes) {
+        if (!m_budget.spend(bytes * platform::work_budget::per_kept_byte))
+            DIZ::throwError(DIZ::errTooMuchWork, "long texts or lists repeat without end");
+    }
+
     // An object that is no reference is returned as it is.
     shared_ptr<IPDFObject> resolve(const shared_ptr<IPDFObject>& object) {
         const auto* reference = dynamic_cast<const IPDFReference*>(object.get());
@@ -60,6 +70,12 @@ public:
         else
             return DIZ::dynamicCast<T>(resolve(dictionary.get(key)));
     }
+
+protected:
+    explicit IPdfObjectSource(uint64_t fileLength = 0) : m_budget(fileLength) {}
+
+private:
+    platform::work_budget m_budget;
 };
 
 } // namespace DrunVexa

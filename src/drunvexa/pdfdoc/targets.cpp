@@ -311,7 +311,9 @@ shared_ptr<IDOMOutline> CTargetReader::unpackOutlines(const shared_ptr<IPDFObjec
         levels.back().next = item->get("Next");
 
         const auto entry = createInstance<IDOMOutlineEntry>(m_factory, classid::CDOMOutlineEntry);
-        entry->setTitle(dizUtf8ToWideString(readText(m_source->get(*item, "Title"))));
+        const CEDLWString title = dizUtf8ToWideString(readText(m_source->get(*item, "Title")));
+        m_source->keep(title.size() * IPdfObjectSource::bytesPerCharacter);
+        entry->setTitle(title);
         if (const auto flags = m_source->get<IPDFInteger>(*item, "F"))
             entry->setStyleFlags(flags->getValue());
         if (const auto color = m_source->get<IPDFArray>(*item, "C"); color && color->getLength() == 3) {

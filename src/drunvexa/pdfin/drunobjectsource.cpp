@@ -3,20 +3,31 @@
 #include "controller/attempt.h"
 #include "drun/pdfaccessor.h"
 
+#include <utility>
+
 using namespace DIZ;
 
 namespace DrunVexa {
 
+CDrunPdfObjectSource::CDrunPdfObjectSource(CPdfObjectAccessor& accessor, uint64_t fileLength)
+    : IPdfObjectSource(fileLength), m_accessor(accessor), m_stringBytes(accessor.countStringBytes()) {}
+
 shared_ptr<IPDFObject> CDrunPdfObjectSource::getObject(const CPDFReference& reference) {
     const CDrunPtr object = m_accessor.getObject(reference);
-    return object ? attempt([&] { return m_accessor.readObject(object.get()); }) : nullptr;
+    return object ? keepStrings(attempt([&] { return m_accessor.readObject(object.get()); })) : nullptr;
+}
+
+template<class T> shared_ptr<T> CDrunPdfObjectSource::keepStrings(const shared_ptr<T>& object) {
+    const uint64_t before = std::exchange(m_stringBytes, m_accessor.countStringBytes());
+    keep(m_stringBytes - before);
+    return object;
 }
 
 bool CDrunPdfObjectSource::isCutShort(const CPDFReference& stream) { return m_accessor.isCutShort(stream); }
 
 shared_ptr<IPDFDictionary> CDrunPdfObjectSource::getDictionary(const CPDFReference& reference) {
     const CDrunPtr object = m_accessor.getObject(reference);
-    return object.dictionary() ? m_accessor.readDictionary(object.dictionary()) : nullptr;
+    return object.dictionary() ? keepStrings(m_accessor.readDictionary(object.dictionary())) : nullptr;
 }
 
 shared_ptr<IPDFDictionary> CDrunPdfObjectSource::getCachedDictionary(const CPDFReference& reference) {

@@ -7,10 +7,11 @@ namespace DrunVexa {
 
 class CPdfObjectAccessor;
 
-// The source may be used only while the engine is locked and the accessor lives.
+// The source may be used only while the engine is locked and the accessor lives. Each has a budget of its own for what
+// is kept of a page, or of the document.
 class CDrunPdfObjectSource : public IPdfObjectSource {
 public:
-    explicit CDrunPdfObjectSource(CPdfObjectAccessor& accessor) : m_accessor(accessor) {}
+    CDrunPdfObjectSource(CPdfObjectAccessor& accessor, uint64_t fileLength);
 
     shared_ptr<IPDFObject> getObject(const CPDFReference& reference) override;
     bool isCutShort(const CPDFReference& stream) override;
@@ -24,7 +25,11 @@ public:
     CXRefInfo getXRefInfo() override;
 
 private:
+    // Counts the strings that were read since the last call as kept, since the object may well be. Returns it.
+    template<class T> shared_ptr<T> keepStrings(const shared_ptr<T>& object);
+
     CPdfObjectAccessor& m_accessor;
+    uint64_t m_stringBytes; // This is the accessor's count at the last call.
 };
 
 } // namespace DrunVexa

@@ -87,6 +87,9 @@ void CPDFSource::open(const shared_ptr<IInputStream>& stream) {
     m_inputStream = stream;
     m_engineStream = IInputStream::createRandomAccess(m_root.get(), stream);
     m_engineStream = cutToHeader(m_root, m_engineStream, findPDFHeader(*m_engineStream));
+    m_engineStream->open();
+    m_fileLength = uint64_t(std::max<int64_t>(m_engineStream->getLength(), 0));
+    m_engineStream->close();
     registerOpenSourceFile(m_engineStream);
     m_registered = true;
     IDOMDocumentSequence::Data data;
@@ -362,8 +365,8 @@ void CPDFSource::loadAppearanceForms(uint32_t page, const std::set<CPDFReference
 
 shared_ptr<IAbort> CPDFSource::getAbort() const { return m_monitor ? m_monitor->getAbort() : nullptr; }
 
-shared_ptr<IPdfObjectSource> CPDFSource::getObjectSource(CPDFInputJob& engine) {
-    return new CRCObjectSingle<CDrunPdfObjectSource>(engine.getObjectAccessor());
+shared_ptr<IPdfObjectSource> CPDFSource::getObjectSource(CPDFInputJob& engine) const {
+    return new CRCObjectSingle<CDrunPdfObjectSource>(engine.getObjectAccessor(), m_fileLength);
 }
 
 // What pages are drawn with. The rest is read when somebody asks for it.
@@ -427,7 +430,7 @@ std::vector<CPdfScannedInk> CPDFSource::scanInks(IProgressMonitor* monitor, uint
 }
 
 shared_ptr<IPDFDictionary> CPDFSource::getTrailer() {
-    return withEngine([](CPDFInputJob& engine) { return getObjectSource(engine)->getTrailer(); });
+    return withEngine([this](CPDFInputJob& engine) { return getObjectSource(engine)->getTrailer(); });
 }
 
 shared_ptr<IDOMFont> CPDFSource::loadFont(const CPDFReference& font) {

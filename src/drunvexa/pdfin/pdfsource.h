@@ -78,7 +78,7 @@ private:
     void restartIfTooFull();
     void forgetOldPagesLocked();
     shared_ptr<IAbort> getAbort() const;
-    static shared_ptr<IPdfObjectSource> getObjectSource(DIZ::CPDFInputJob& engine);
+    shared_ptr<IPdfObjectSource> getObjectSource(DIZ::CPDFInputJob& engine) const;
 
     // These members are set by `open`, and only read afterwards.
     const shared_ptr<CDrunVexa> m_root;
@@ -87,6 +87,7 @@ private:
     uint64_t m_serial = 0;
     shared_ptr<DIZ::IInputStream> m_inputStream;
     shared_ptr<DIZ::IRAInputStream> m_engineStream; // It begins at the header.
+    uint64_t m_fileLength = 0;
     bool m_registered = false;
     uint32_t m_pageCount = 0;
     shared_ptr<DIZ::IDOMCatalog> m_catalog;

@@ -379,6 +379,45 @@ TEST_F(PDFSource, filesThatLieAreBounded) {
     }
 }
 
+// Each holder has texts or points of its own in the page model, though the file has them once.
+TEST_F(PDFSource, whatManyObjectsShareHasABudget) {
+    constexpr int holders = 300;
+    const CEDLString text = "(" + CEDLString(10000, 'a') + ")";
+    CEDLString names, annotations, points = "[";
+    Objects bookmarks{{1, "<< /Type /Catalog /Pages 2 0 R /Outlines 5 0 R >>"}, {5, "<< /First 10 0 R >>"}, {6, text}};
+    for (int i = 0; i < holders; ++i) {
+        names += "6 0 R [3 0 R /Fit] ";
+        annotations += "5 0 R ";
+        points += "0 0 9 0 9 9 0 9 ";
+        bookmarks[10 + i] = "<< /Title 6 0 R /Next " + std::to_string(11 + i) + " 0 R >>";
+    }
+    const CEDLString page = "<< /Type /Page /Parent 2 0 R /Annots [" + annotations + "] >>";
+    const CEDLString annotation = "<< /Type /Annot /F 4 /Rect [0 0 9 9] ";
+    const struct {
+        const char* what;
+        Objects changes;
+    } cases[] = {
+        {"bookmarks", bookmarks},
+        {"names",
+         {{1, "<< /Type /Catalog /Pages 2 0 R /Names << /Dests << /Names [" + names + "] >> >> >>"}, {6, text}}},
+        {"notes", {{3, page}, {5, annotation + "/Subtype /Text /Contents " + text + " >>"}}},
+        {"highlights", {{3, page}, {5, annotation + "/Subtype /Highlight /QuadPoints 6 0 R >>"}, {6, points + "]"}}},
+        {"inks", {{3, page}, {5, annotation + "/Subtype /Ink /InkList [6 0 R] >>"}, {6, points + "]"}}},
+    };
+    const auto readAll = [this](const Objects& changes) {
+        const shared_ptr<IDocument> document = open(with(onePage, changes));
+        document->getOutline();
+        document->getPage(0)->getAnnotations();
+    };
+    for (const auto& [what, changes] : cases) {
+        SCOPED_TRACE(what);
+        EXPECT_NO_THROW(readAll(changes));
+        const platform::scoped_environment small("VEXA_WORK_BUDGET", "1000000");
+        EXPECT_NO_THROW(readAll({}));
+        EXPECT_EQ(errorOf([&] { readAll(changes); }), errTooMuchWork);
+    }
+}
+
 TEST_F(PDFSource, revisionsOpenAsTheyWere) {
     const CEDLString first = "mail\n" + makePDF(onePage);
     const size_t table = first.rfind("xref\n0 1") - 5;

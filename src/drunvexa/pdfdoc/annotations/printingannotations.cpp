@@ -48,8 +48,10 @@ CObjectStoreList CPrintingAnnotationUnpacker::unpack(const IPDFArray& annotation
     for (uint32_t i = first; i < end; ++i) {
         checkAbort();
         const bool sound = attempt([&] {
-            if (const shared_ptr<IPDFObjectStore> store = unpackAnnotation(annotations.get(i)))
+            if (const shared_ptr<IPDFObjectStore> store = unpackAnnotation(annotations.get(i))) {
+                keepPoints(*store);
                 stores.push_back(store);
+            }
         });
         if (!sound)
             reportLoss(lossAnnotation);

@@ -3,6 +3,7 @@
 #include "drunvexa/attachedfiles.h"
 #include "drunvexa/doclevelmetadata.h"
 #include "drunvexa/idrunvexa.h"
+#include "drunvexa/pdfdoc/filespecreader.h"
 #include "drunvexa/pdfdoc/objectstoredict.h"
 #include "drunvexa/pdfdoc/targets.h"
 
@@ -230,6 +231,7 @@ void CDocumentObjectUnpacker::unpackNamedDestination(const CEDLString& key, cons
         const shared_ptr<IPDFObject> destination = m_source->resolve(value);
         if (!destination)
             return;
+        m_source->keep(key.size() * IPdfObjectSource::bytesPerCharacter);
         const shared_ptr<IPDFObjectStore> store = createStore();
         unpackAsRoot(isName ? value : destination, store, &everything);
         const shared_ptr<IDOMPageRectTarget> target = targets.unpackDestination(destination);
@@ -271,7 +273,13 @@ shared_ptr<IPDFObjectStore> CDocumentObjectUnpacker::unpackEmbeddedFiles(const s
     // What the form shares with the files is copied, because these are listed and checked by themselves.
     unpackAsRoot(value, store, &everything);
     const shared_ptr<IPDFDictionary> tree = asDictionary(store->getRoot());
-    const auto isThere = [this](const shared_ptr<IPDFObject>& key, const shared_ptr<IPDFObject>& file) {
+    const auto isThere = [this, &store](const shared_ptr<IPDFObject>& key, const shared_ptr<IPDFObject>& file) {
+        if (const auto specification = dynamicCast<IPDFDictionary>(file)) {
+            const PDFResolver resolve = [&store](const auto& object) { return resolveIn(*store, object); };
+            const size_t characters =
+                readFileName(*specification, resolve).size() + readText(resolve(specification->get("Desc"))).size();
+            m_source->keep(characters * IPdfObjectSource::bytesPerCharacter);
+        }
         if (file && file->getType() != ePDFNull)
             return std::ranges::find(m_specificationsOfLostFiles, file) == m_specificationsOfLostFiles.end();
         const auto name = dynamicCast<IPDFString>(key);

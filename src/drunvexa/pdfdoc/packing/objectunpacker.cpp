@@ -5,6 +5,7 @@
 #include "drunvexa/idrunvexa.h"
 #include "drunvexa/outputintent.h"
 #include "drunvexa/pdfdoc/filespecreader.h"
+#include "drunvexa/pdfdoc/objectstoredict.h"
 
 #include "controller/attempt.h"
 #include "controller/hostservices.h"
@@ -196,6 +197,8 @@ shared_ptr<IPDFObject> CObjectStoreUnpackerCommon::copyArray(const CItem& item,
                                                              const shared_ptr<IPDFObjectStore>& store, bool follow,
                                                              Queue& queue) {
     const auto source = dynamicCast<IPDFArray>(item.object);
+    constexpr uint64_t bytesPerElement = 64; // a reference into another store
+    m_source->keep(source->getLength() * bytesPerElement);
     const shared_ptr<IPDFArray> copy = IPDFArray::create(source->getLength(), source->isExecutable());
     const bool independent = item.descriptor && item.descriptor->copiesElementsIndependently();
     const Descriptor* rules = item.descriptor ? item.descriptor->getElementDescriptor() : nullptr;
@@ -371,6 +374,24 @@ void CObjectStoreUnpackerCommon::unpackOtherEntries(IPDFDictionary& target, cons
         if (key && std::find(exceptions.begin(), exceptions.end(), key->getValue()) == exceptions.end())
             attempt([&] { unpackEntry(target, source, key->getValue(), store); });
     }
+}
+
+void CObjectStoreUnpackerCommon::keepPoints(IPDFObjectStore& annotation) const {
+    constexpr uint64_t bytesPerNumber = 40; // It is read, placed, and copied for the output.
+    const auto keepList = [&](const shared_ptr<IPDFObject>& value) {
+        const auto list = dynamicCast<IPDFArray>(resolveIn(annotation, value));
+        if (list)
+            m_source->keep(list->getLength() * bytesPerNumber);
+        return list;
+    };
+    const shared_ptr<IPDFDictionary> entries = asDictionary(annotation.getRoot());
+    if (!entries)
+        return;
+    keepList(entries->get("QuadPoints"));
+    keepList(entries->get("Vertices"));
+    const shared_ptr<IPDFArray> strokes = keepList(entries->get("InkList"));
+    for (uint32_t i = 0; strokes && i < strokes->getLength(); ++i)
+        keepList(strokes->get(i));
 }
 
 // ----- output intents

@@ -58,6 +58,10 @@ protected:
                             const shared_ptr<IPDFObjectStore>& store,
                             std::initializer_list<std::string_view> exceptions);
 
+    // Counts the points of an annotation that was copied into this store: each has its own in the page model, also
+    // where many share one list.
+    void keepPoints(IPDFObjectStore& annotation) const;
+
     // Stores the object under the document's own reference, and remembers which store has it.
     void enter(const shared_ptr<IPDFReference>& reference, const shared_ptr<IPDFObject>& object,
                const shared_ptr<IPDFObjectStore>& store);

@@ -171,6 +171,7 @@ void CPageObjectUnpacker::unpackAnnotations(IPDFDictionary& copy, const IPDFDict
             if (const auto reference = dynamicCast<IPDFReference>(annotation))
                 m_storeOfCopy[keyOf(reference->getValue())] = store;
             unpackAsRoot(annotation, store, &rules);
+            keepPoints(*store);
             const auto resolve = [this](const auto& object) { return m_source->resolveCachedDictionary(object); };
             if (const auto type =
                     dynamicCast<IPDFName>(m_source->resolve(CInheritedFieldEntries(dictionary, resolve).find("FT"))))

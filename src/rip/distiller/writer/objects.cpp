@@ -146,6 +146,7 @@ bool dist_uses_object_streams(dist_state& state) {
 namespace {
 
 constexpr int32_t object_stream_capacity = 200;
+constexpr size_t object_stream_size = size_t{1} << 20;    // More bytes fill the memory, and pack no better.
 constexpr int32_t off_newline_before_endstream = 0x20000; // This is a bit of OffDrunOptimizations.
 
 // Finds the place where the shared object of this value and data is noted. It holds null while there is none.
@@ -169,7 +170,7 @@ bool goes_into_object_stream(dist_state& state, const dist_object& object) {
 
 rip_status write_into_object_stream(dist_state& state, dist_object& object) {
     dist_object_stream& current = state.writer->object_stream;
-    if (current.count == object_stream_capacity)
+    if (current.count == object_stream_capacity || current.body.size() > object_stream_size)
         RETURN_IF_FAILED(dist_objstm_flush(state));
     if (!current.object)
         current.object = &dist_obj_new(state);
@@ -240,9 +241,10 @@ rip_status dist_obj_serialise(dist_state& state, dist_object& object, const dist
     if (text.back() != '\n')
         text += '\n';
     RETURN_IF_FAILED(state.error);
+    text += data.spool ? "stream\n" : "endobj\n"; // It may be long, and isn't copied.
+    RETURN_IF_FAILED(out(text));
     if (!data.spool)
-        return out(text + "endobj\n");
-    RETURN_IF_FAILED(out(text + "stream\n"));
+        return rip_status::ok;
     RETURN_IF_FAILED(data.spool->read(
         data.from, data.length, [&](std::string_view piece) { return cipher ? out(cipher->add(piece)) : out(piece); }));
     if (cipher)
