@@ -77,9 +77,9 @@ CDecompressionJob::CDecodedStream CDecompressionJob::decodeStream(const shared_p
     COperands operands(m_context);
     openFilters(stream, filters);
     const rip::ps_value file = operands.top();
-    // The engine serves many pages, but no stream may take more than one of them.
+    // The engine serves many pages. Each of them pays for its own pictures, so the engine only counts.
     platform::work_budget& budget = m_context->work;
-    budget = platform::work_budget();
+    budget = platform::work_budget(UINT64_MAX);
     const uint64_t before = budget.left();
     const auto result = copyFileToStream(*m_engine.getSession(), m_context, file, bytesNeeded + restRead);
     // Whoever misses rows tells of them.
@@ -90,8 +90,6 @@ CDecompressionJob::CDecodedStream CDecompressionJob::decodeStream(const shared_p
     if (isDamaged && isWhole)
         reportLoss({rip::loss_of_data.one, rip::loss_of_data.many});
     m_engine.getFiles().removeAllFiles();
-    if (budget.is_spent())
-        m_engine.throwIfCutShort();
     return {result, before - budget.left()};
 }
 

@@ -36,17 +36,17 @@ namespace {
 
 constexpr uint64_t perConvertedByte = 1;
 
-// Returns about how many nanoseconds it takes to decode a byte of samples, of which a scan has eight in each. What
-// JBIG2 data take depends on more than the size of the picture, so the frame tells that.
+// Returns about how many nanoseconds it takes to decode a byte of samples, of which a scan has eight in each.
 uint64_t workPerDecodedByte(const shared_ptr<IDOMImage>& image) {
     switch (image->getImageType()) {
     case eImageJPEG:
     case eImageFlate:
-    case eImageJBIG2:
     case eImageRendered:
         return 1;
     case eImageJPX:
         return 20;
+    case eImageJBIG2:
+        return 60;
     default: // LZW, for example, or fax data
         return dynamic_cast<const IDOMWMPImage*>(originOf(image)) ? 20 : 5;
     }
@@ -80,11 +80,15 @@ struct CRowWork {
     }
 };
 
-// Counts what it took to open a frame that tells of it, once for each drawing. Other frames are paid for by the row.
+// The rows pay for decoding pictures of their size. Some data hold far more than shows, such as JBIG2 regions that lie
+// outside the picture or upon each other. This counts what more they took, once for each drawing.
 rip_status spendOnOpening(rip_context* ctx, const shared_ptr<IDOMImage>& image, IImageFrame* frame) {
     const uint64_t work = frame ? frame->getWork() : 0;
+    if (work == 0)
+        return rip_status::ok;
+    const uint64_t paidByRow = uint64_t{frame->getRowBytes()} * frame->getHeight() * workPerDecodedByte(image);
     uint64_t key = 0;
-    if (work == 0 || !image->hash(key))
+    if (work <= paidByRow || !image->hash(key))
         return rip_status::ok;
     constexpr char asOpened = 'o'; // It tells this from the use of the image's rows.
     hashValue(asOpened, key);
@@ -92,7 +96,7 @@ rip_status spendOnOpening(rip_context* ctx, const shared_ptr<IDOMImage>& image, 
     if (known.get(key))
         return rip_status::ok;
     known.insert(key, true, 0);
-    return rip_spend_on_shared(ctx, work);
+    return rip_spend_on_shared(ctx, work - paidByRow);
 }
 
 // Frames that are costly to open again are decoded once for all bands.
