@@ -510,6 +510,20 @@ TEST_F(DistillerSDK, onlyPagesThatAProgramRepeatsAreLimited) {
     EXPECT_EQ(convert(pages).run("qpdf --show-npages $F"), "300\n");
 }
 
+TEST_F(DistillerSDK, colourSpacesAndTransferFunctionsWithoutEndAreRefused) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "500000000");
+    for (const std::string setting :
+         {"/k exch def { k 1000 div exp } settransfer",
+          "/k exch def [ /CIEBasedABC << /WhitePoint [ 0.95 1 1.08 ] /DecodeABC [ { k add k sub } bind dup dup ] "
+          "/K k >> ] setcolorspace"}) {
+        const auto repeated = [&](int count) {
+            return convert("1 1 " + std::to_string(count) + " { " + setting + " 0 0 9 9 rectfill } for showpage");
+        };
+        EXPECT_EQ(repeated(5).messages.find("] " + std::to_string(errTooMuchWork)), std::string::npos) << setting;
+        EXPECT_PRED_FORMAT2(IsSubstring, "] " + std::to_string(errTooMuchWork), repeated(5000).messages) << setting;
+    }
+}
+
 TEST_F(DistillerSDK, failuresAreThrownAndFinishedPagesStay) {
     const PDFFile file = convert("showpage showpage 0 0 9 9 rectfill 1 0 idiv");
     EXPECT_PRED_FORMAT2(IsSubstring, "undefinedresult; OffendingCommand: idiv ]%%\n%%[ Page: 3", file.messages);

@@ -198,8 +198,8 @@ inline bool annotationIsSeen(uint32_t flags) {
 }
 // Returns the normal appearance in the current state, or null if there is none.
 shared_ptr<IAnnotationAppearance> findNormalAppearance(IAnnotation& annotation);
-// Widespread producers leave the rectangle of text markup empty or make it a mere point, as its quadrilaterals tell all
-// about its place. This lets the rectangle surround them.
+// Widespread producers leave the rectangle of text markup, lines and strokes empty, make it a mere point or put it
+// elsewhere, as their points tell all about their place. This lets the rectangle surround them.
 void completeMarkupRect(IAnnotation& annotation);
 // Gives a highlight without a colour that of its appearance. Poppler 22.12 passes over appearances without
 // transparency, and lays the highlight's colour over the text itself. It would take black.

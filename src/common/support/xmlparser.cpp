@@ -120,7 +120,7 @@ void DizXMLParser::reset() {
     m_failure = nullptr;
     m_stopped = false;
     m_understoodNamespaces = nullptr;
-    m_memory = m_depth = m_skipDepth = 0;
+    m_byteCount = m_memory = m_depth = m_skipDepth = 0;
     m_skipping = false;
     m_currentEntry = nullptr;
     m_compatibility.clear();
@@ -150,6 +150,7 @@ void DizXMLParser::parse_stream(const shared_ptr<IInputStream>& stream, const CE
             throwError(errOutOfMemory);
         std::exception_ptr error; // What came before it is parsed first.
         const int32_t count = readBlock(*stream, buffer, blockSize, error);
+        m_byteCount += uint64_t(count);
         if (error) {
             parseBlock(count, false, name);
             if (m_stopped)

@@ -93,6 +93,8 @@ public:
     // Works like parse_stream, but opens and closes the stream. Here a document that ends too early is an error even
     // when its last piece is empty.
     void parse_document(const shared_ptr<IInputStream>& stream, const CEDLString& name, bool final = true);
+    // Returns how many bytes have been read since the last reset.
+    uint64_t getByteCount() const { return m_byteCount; }
     // A client's function calls this when it wants nothing more of the document. parse_stream then returns.
     void stop();
     // Makes the reader ready for the next document.
@@ -134,6 +136,7 @@ private:
 
     XML_ParserStruct* m_parser = nullptr;
     std::exception_ptr m_failure; // A client's function threw this. It is thrown again when Expat has returned.
+    uint64_t m_byteCount = 0;
     bool m_stopped = false;
     bool m_hadEvent = false; // An event has come since the last block was handed to Expat.
     // This cache saves locking the process's name table. Its keys point into interned names.

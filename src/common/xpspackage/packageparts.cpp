@@ -172,6 +172,7 @@ void CXPSPackageParser::parsePiece(const shared_ptr<IInputStream>& stream, bool 
         throwError(errPart, m_partName);
     parser->parse_document(stream, m_partName, last);
     ++m_pieceCount;
+    m_byteCount = parser->getByteCount();
     m_complete = last;
     if (!last)
         m_parser = std::move(parser);

@@ -53,6 +53,8 @@ public:
     bool isComplete() const { return m_complete; }
     // Returns how many pieces have been parsed, which is the number of the next one.
     uint32_t getPieceCount() const { return m_pieceCount; }
+    // Returns how many bytes all these pieces had.
+    uint64_t getByteCount() const { return m_byteCount; }
 
 protected:
     CXPSPackageParser(const CEDLString& partName, const CNameSpaceTbl& elements);
@@ -66,6 +68,7 @@ protected:
 private:
     std::unique_ptr<DizXMLParser> m_parser; // It is released after the last piece.
     uint32_t m_pieceCount = 0;
+    uint64_t m_byteCount = 0;
     bool m_complete = false;
 };
 

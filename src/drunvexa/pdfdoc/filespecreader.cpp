@@ -123,14 +123,8 @@ shared_ptr<IFileSpec> readFileSpec(IEDLClassFactory* factory, const shared_ptr<I
         data.url = url->getValue();
         return createInstance<IFileSpecAsUrl>(factory, IFileSpecAsUrl::classID, &data);
     }
-    if (specification->get("EF")) {
-        const shared_ptr<IFileSpecAsEmbeddedData> file = readEmbeddedFile(factory, specification, resolve);
-        const auto data = file ? dynamicCast<IInputStream>(file->getStream()) : nullptr;
-        // Whoever reads damaged data gets what is left, and the error.
-        if (const auto unpacked = attempt([&] { return IInputStream::createRandomAccess(factory, data); }))
-            file->setStream(unpacked);
-        return file;
-    }
+    if (specification->get("EF"))
+        return readEmbeddedFile(factory, specification, resolve);
     IFileSpecAsFileReference::Data data;
     data.fileName = readFileName(*specification, resolve);
     return createInstance<IFileSpecAsFileReference>(factory, IFileSpecAsFileReference::classID, &data);

@@ -486,10 +486,11 @@ shared_ptr<IDOMGroup> CAnnotationPrinter::draw(IDocument& document, IPage& page,
                                                const shared_ptr<IForm>& currentForm) {
     const bool hasAppearances = !annotation->getAppearances().empty();
     bool hasPlace = true;
-    if (const auto markup = dynamicCast<ITextMarkupAnnotation>(annotation); markup && !hasAppearances) {
+    if (!hasAppearances && dynamicCast<IMarkupAnnotation>(annotation)) {
         annotation = annotation->clone();
         completeMarkupRect(*annotation);
-        hasPlace = !markup->getQuadPoints().empty();
+        const auto markup = dynamicCast<ITextMarkupAnnotation>(annotation);
+        hasPlace = !markup || !markup->getQuadPoints().empty();
     }
     // An appearance is fitted into its rectangle. Hidden fields often have one without a size.
     const Rect rect = annotation->getRect();

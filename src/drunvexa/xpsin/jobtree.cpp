@@ -191,6 +191,7 @@ bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, List& 
         return false;
     CXPSParsedReferences& reader = *list.reader;
     const size_t knownCount = list.references.size();
+    const uint64_t knownBytes = reader.getByteCount();
     const CEDLString toldName = partName == lostSequence ? "FixedDocumentSequence" : partName;
     bool endsEarly = false;
     try {
@@ -211,6 +212,8 @@ bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, List& 
         endsEarly = true;
     }
     append(list.references, reader.takeReferences());
+    if (type == ePartFixedDocument)
+        spendOnPages(list.references.size() - knownCount, reader.getByteCount() - knownBytes);
     strikeListed(list, knownCount);
     if (endsEarly || reader.isComplete())
         list.reader.reset();
@@ -223,6 +226,13 @@ bool CXPSJobTree::readMore(const CEDLString& partName, eXPSPartType type, List& 
     else
         completePages(partName, list);
     return true;
+}
+
+// A document that the sequence names time and again is read and kept as often. So its bytes make no room for its pages.
+void CXPSJobTree::spendOnPages(size_t count, uint64_t bytes) {
+    using platform::work_budget;
+    if (!m_budget.spend(count * work_budget::per_kept_mark / 2 + bytes * work_budget::per_byte))
+        throwError(errTooMuchWork, "the lists of pages have no end");
 }
 
 // Nearly all writers put a document's pages into its folder, but some share one among all documents. So each list is

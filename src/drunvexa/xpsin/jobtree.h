@@ -78,6 +78,7 @@ private:
     bool readMoreDocuments();
     bool readMorePages(uint32_t document);
     bool readMore(const CEDLString& partName, eXPSPartType type, List& list);
+    void spendOnPages(size_t count, uint64_t bytes);
     // Adds the pages that the document's damaged list would have named.
     void completePages(const CEDLString& document, List& pages);
     uint32_t countPagesBefore(uint32_t document);
@@ -88,7 +89,7 @@ private:
     const std::optional<XPSPageRange> m_range;
     std::optional<XPSRelatedParts> m_package;
     List m_sequence;
-    platform::work_budget m_budget; // for the documents
+    platform::work_budget m_budget; // for the lists of documents and pages
     std::deque<Document> m_documents;
     std::exception_ptr m_lostList; // This is the last fault in a list of documents or pages.
     // The names of the documents and pages that no list has named, by their keys. Only damaged packages need them.

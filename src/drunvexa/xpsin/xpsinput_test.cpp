@@ -617,18 +617,25 @@ TEST_F(XPSInput, documentsBehindTheLastPageThatIsWantedAreNotRead) {
     EXPECT_NE(errorOf([&] { open(lacking)->throwInputError(); }), 0);
 }
 
-TEST_F(XPSInput, aSequenceThatNamesOneDocumentWithoutEndIsRefused) {
+TEST_F(XPSInput, documentsAndPagesThatAreNamedWithoutEndAreRefused) {
     const platform::scoped_environment small("VEXA_WORK_BUDGET", "1000000000");
     TestPackage mailing(std::vector<TestPackage::Pages>(5000, {""}));
     EXPECT_EQ(open(mailing)->getNumDocuments(), 5000u);
-    TestPackage repeating({{""}});
-    for (auto& [name, part] : repeating.parts)
-        if (const size_t at = part.find("<DocumentReference"); at != part.npos) {
-            const CEDLString reference = part.substr(at, part.find("/>", at) + 2 - at);
-            for (int i = 0; i < 50'000; ++i)
-                part.insert(at, reference);
-        }
-    EXPECT_EQ(errorOf([&] { open(repeating)->getNumDocuments(); }), errTooMuchWork);
+
+    const auto repeated = [](const char* element, int count, TestPackage package) {
+        for (auto& [name, part] : package.parts)
+            if (const size_t at = part.find(element); at != part.npos) {
+                const CEDLString reference = part.substr(at, part.find("/>", at) + 2 - at);
+                for (int i = 0; i < count; ++i)
+                    part.insert(at, reference);
+            }
+        return package;
+    };
+    const auto countDocuments = [this](const TestPackage& package) { open(package)->getNumDocuments(); };
+    const TestPackage onePage({{""}}), manyPages = repeated("<PageContent", 3000, onePage);
+    EXPECT_EQ(errorOf([&] { countDocuments(repeated("<DocumentReference", 50'000, onePage)); }), errTooMuchWork);
+    EXPECT_NO_THROW(countDocuments(manyPages));
+    EXPECT_EQ(errorOf([&] { countDocuments(repeated("<DocumentReference", 50, manyPages)); }), errTooMuchWork);
 }
 
 // Mailings have documents by the hundred thousand, and some writers state the type of each part.

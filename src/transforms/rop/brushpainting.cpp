@@ -125,6 +125,7 @@ void reportDamage(const CUnpackedImage& pixels, const IDOMImageBrush& brush) {
 void CRopRenderer::renderBrush(const Shape& shape, IDOMBrush& brush, eRenderingIntent intent, const Matrix& matrix) {
     if (shape->isEmpty())
         return;
+    m_context.spendOnPixels(countPixels(*shape), brush.getBrushType() == eSolidColorBrush);
     switch (brush.getBrushType()) {
     case eSolidColorBrush:
         return m_buffer.fill(*shape, getPixel(static_cast<IDOMSolidColorBrush&>(brush), intent));

@@ -161,6 +161,18 @@ DrunShapePtr uniteBounds(const DrunShape& a, const DrunShape& b) {
     return dizShapeFromRect(std::min(a.x0, b.x0), std::min(a.y0, b.y0), std::max(a.x1, b.x1), std::max(a.y1, b.y1));
 }
 
+uint64_t countPixels(const DrunShape& shape) {
+    uint64_t count = 0;
+    for (size_t band = 0; band + 1 < shape.bands.size(); ++band) {
+        uint64_t inRow = 0;
+        const std::span<const int32_t> xs = shape.spans(band);
+        for (size_t i = 0; i + 1 < xs.size(); i += 2)
+            inRow += uint64_t(xs[i + 1] - xs[i]);
+        count += inRow * uint64_t(shape.bands[band + 1].y - shape.bands[band].y);
+    }
+    return count;
+}
+
 int32_t getStripHeight(int32_t width) { return std::max(1, pixelsInStrip / std::max(width, 1)); }
 
 // Takes the errors of rounding out of a coordinate that is meant to be whole.

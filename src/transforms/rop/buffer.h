@@ -144,6 +144,9 @@ inline DIZ::DrunShapePtr shapeOfRect(const DIZ::CDOMIntRect& rect) {
     return DIZ::dizShapeFromRect(rect.x, rect.y, rect.x + rect.width, rect.y + rect.height);
 }
 
+// Returns how many pixels the shape has.
+uint64_t countPixels(const DIZ::DrunShape& shape);
+
 inline double countPixelsInBounds(const DIZ::DrunShape& shape) {
     return double(shape.x1 - shape.x0) * (shape.y1 - shape.y0);
 }

@@ -90,7 +90,7 @@ void CRopOperand::paintStrip(int32_t top) {
 
 CRopOperation::CRopOperation(CRopPaintContext& context, const CRopGroup& group, const Matrix& toDevice,
                              const DrunShapePtr& clip)
-    : m_root(context.root), m_group(group), m_rop(*getRop(group.code)), m_space(context.space),
+    : m_context(context), m_root(context.root), m_group(group), m_rop(*getRop(group.code)), m_space(context.space),
       m_numComponents(m_space->getNumComponents()), m_toDevice(toDevice), m_clip(clip),
       m_destination(size_t(clip->x1 - clip->x0) * m_numComponents), m_result(m_destination.size()),
       m_mask(size_t(clip->x1 - clip->x0)) {
@@ -214,6 +214,7 @@ shared_ptr<IDOMNode> CRopOperation::createImageResult(const CRopBuffer& destinat
 }
 
 void CRopOperation::applyTo(CRopBuffer& destination, const DrunShape& shape, CRopBuffer* painted) {
+    m_context.spendOnPixels(countPixels(shape), hasSolidOperands());
     const CRopBuffer::Pixel opaque{opaquePixel, 0, 0};
     if (hasSolidOperands()) {
         const CRun run = getSolidOperands();

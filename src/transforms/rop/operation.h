@@ -75,6 +75,7 @@ private:
     // Leaves the result in m_result and, if the group is masked, its transparency in m_mask.
     void combineRun(const CRopBuffer& destination, int32_t y, int32_t x0, int32_t x1);
 
+    CRopPaintContext& m_context;
     IDrunVexa& m_root;
     const CRopGroup m_group;
     const IRop& m_rop;

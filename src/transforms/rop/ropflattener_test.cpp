@@ -2,6 +2,7 @@
 #include "transforms/rop/ropflattener.h"
 #include "transforms/transformtest.h"
 
+#include "controller/testerrors.h"
 #include "dom/resources/domfontopentype.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
@@ -13,6 +14,7 @@
 #include "dom/paint/domvisualbrush.h"
 #include "dom/nodes/domsearch.h"
 #include "drun/storedimage.h"
+#include "platform/testhost.h"
 
 #include <functional>
 #include <random>
@@ -385,6 +387,21 @@ TEST_F(RopFlattener, anyNumberOfLargeOperationsEndsInAFewImages) {
         // The mean of 52 by 52 pixels may reach over an edge.
         EXPECT_LE(countDeviations(), resolution > 96 * 9 ? 2 : 0) << resolution;
         EXPECT_LE(getImageWidths().size(), 2u) << resolution;
+    }
+}
+
+TEST_F(RopFlattener, operationsWithoutEndAreRefused) {
+    const platform::scoped_environment small("VEXA_WORK_BUDGET", "10000000");
+    const CPaint paints[] = {plain(red), stripes({white, red})};
+    for (const CPaint& paint : paints) {
+        const auto flattenMany = [&](int count) {
+            startPage(true);
+            for (int i = 0; i < count; ++i)
+                addGroup({0x5A}, rectangle({0, 0, 32, 32}, paint.brush), rectangle({0, 0, 32, 32}, paint.brush));
+            flatten(960);
+        };
+        EXPECT_NO_THROW(flattenMany(5));
+        EXPECT_EQ(errorOf([&] { flattenMany(1000); }), errTooMuchWork);
     }
 }
 

@@ -43,6 +43,13 @@ shared_ptr<IDOMPathGeometry> getStrokeOutline(IEDLClassFactory* factory, const I
 
 } // namespace
 
+void CRopPaintContext::spendOnPixels(uint64_t count, bool inFlatColour) {
+    using platform::work_budget;
+    // Buffers keep flat colour in cells, which take no longer than a few pixels.
+    if (!budget.spend(inFlatColour ? count * work_budget::per_pixel / 8 : count * 3 * work_budget::per_pixel))
+        throwError(errTooMuchWork, "raster operations repeat without end");
+}
+
 CRopRenderer::CRopRenderer(CRopPaintContext& context, CRopBuffer& buffer, int32_t imageMargin)
     : m_context(context), m_root(context.root), m_factory(&m_root), m_space(context.space), m_buffer(buffer),
       m_imageMargin(imageMargin) {

@@ -5,6 +5,7 @@
 
 #include "controller/values/edlcache.h"
 #include "dom/paint/domcolorspace.h"
+#include "platform/workbudget.h"
 
 namespace DrunVexa {
 
@@ -27,11 +28,16 @@ using CRopTilePtr = std::shared_ptr<const CRopTile>;
 
 // All renderers of a page share this record.
 struct CRopPaintContext {
+    // Counts pixels that are painted or combined. A few bytes of a macro or a raster can ask for any number of them.
+    // Throws errTooMuchWork when the page takes too much.
+    void spendOnPixels(uint64_t count, bool inFlatColour);
+
     IDrunVexa& root;
     const shared_ptr<DIZ::IDOMColorSpace> space; // All colours are converted to it.
     // A page may paint thousands of shapes with one pattern, and drawing a tile costs as much as a small page. The
     // limit is in bytes.
     DIZ::CEDLCache<CRopTilePtr> tiles{16 << 20};
+    platform::work_budget budget{};
 };
 
 // Matrices lead to device pixels. Clips and shapes must lie in the buffer's area. Transparency groups, forms, gradients

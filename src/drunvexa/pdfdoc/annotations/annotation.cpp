@@ -301,23 +301,52 @@ shared_ptr<IAnnotationAppearance> findNormalAppearance(IAnnotation& annotation) 
 }
 
 void completeMarkupRect(IAnnotation& annotation) {
-    auto* markup = dynamic_cast<ITextMarkupAnnotation*>(&annotation);
-    std::vector<CQuadPoint> quads;
-    if (markup)
-        quads = markup->getQuadPoints();
-    if (quads.empty())
+    auto* const text = dynamic_cast<ITextMarkupAnnotation*>(&annotation);
+    auto* const line = dynamic_cast<ILineAnnotation*>(&annotation);
+    auto* const poly = dynamic_cast<IPolyAnnotation*>(&annotation);
+    auto* const ink = dynamic_cast<IInkAnnotation*>(&annotation);
+    std::vector<CQuadPoint> quads = text ? text->getQuadPoints() : std::vector<CQuadPoint>();
+    IInkAnnotation::InkList strokes = ink ? ink->getInkList() : IInkAnnotation::InkList();
+    if (poly)
+        strokes.push_back(poly->getVertices());
+    if (line) {
+        strokes.emplace_back(2);
+        line->getLine(strokes[0][0], strokes[0][1]);
+    }
+    std::vector<Point*> points;
+    for (CQuadPoint& quad : quads)
+        for (Point& corner : quad)
+            points.push_back(&corner);
+    for (std::vector<Point>& stroke : strokes)
+        for (Point& point : stroke)
+            points.push_back(&point);
+    if (points.empty())
         return;
+
     const Rect rect = annotation.getRect();
     Rect bounds = emptyRect;
     if (rect.width != 0 && rect.height != 0)
         bounds = {0, 0, rect.width, rect.height};
-    for (const CQuadPoint& quad : quads)
-        for (const Point& corner : quad)
-            uniteRect(bounds, {corner.x, corner.y, 0, 0});
-    for (CQuadPoint& quad : quads)
-        for (Point& corner : quad)
-            corner = {corner.x - bounds.x, corner.y - bounds.y};
-    markup->setQuadPoints(quads);
+    const Rect own = bounds;
+    for (const Point* point : points)
+        uniteRect(bounds, {point->x, point->y, 0, 0});
+    if (bounds == own)
+        return;
+    if (!text) {
+        // The arrowheads and the width of the line take room, too.
+        const double margin = 4 * (1 + std::max(0.0F, annotation.getBorderStyle().width));
+        bounds = {bounds.x - margin, bounds.y - margin, bounds.width + 2 * margin, bounds.height + 2 * margin};
+    }
+    for (Point* point : points)
+        *point = {point->x - bounds.x, point->y - bounds.y};
+    if (text)
+        text->setQuadPoints(quads);
+    else if (line)
+        line->setLine(strokes[0][0], strokes[0][1]);
+    else if (poly)
+        poly->setVertices(strokes[0]);
+    else
+        ink->setInkList(strokes);
     annotation.setRect({rect.x + bounds.x, rect.y + bounds.y, bounds.width, bounds.height});
 }
 

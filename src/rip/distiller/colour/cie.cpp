@@ -230,6 +230,16 @@ rip_status add_alternate(dist_state& state, const ps_dict* dict, const dist_spac
     return rip_status::ok;
 }
 
+// A profile holds the colours at so many points, and a program may make up a new space for each mark.
+uint64_t work_of_profile(const cie_space_data& data) {
+    constexpr uint64_t points = 5'000, least_work = 100;
+    uint64_t work = least_work;
+    for (const cie_stage* stage : {&data.def, &data.abc, &data.lmn})
+        for (const std::shared_ptr<const function>& function : stage->functions)
+            work += function ? function->work() : 0;
+    return points * work;
+}
+
 } // namespace
 
 rip_status dist_cs_cie(dist_state& state, ps_value array, dist_space& space) {
@@ -254,6 +264,7 @@ rip_status dist_cs_cie(dist_state& state, ps_value array, dist_space& space) {
         return add_alternate(state, dict, space);
     }
 
+    RETURN_IF_FAILED(rip_spend(ctx, work_of_profile(*data)));
     cie_analysis analysis(state, *data, space);
     if (code == cspace_cie_a && analysis.try_calgray())
         return rip_status::ok;

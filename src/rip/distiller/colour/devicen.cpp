@@ -54,7 +54,7 @@ rip_status sample_tint_transform(dist_state& state, const function& tint, const 
             out[i] = std::clamp(values[i], table.range[i].lo, table.range[i].hi);
         return rip_status::ok;
     };
-    RETURN_IF_FAILED(table.sample(evaluate));
+    RETURN_IF_FAILED(table.sample(state.ctx, tint.work(), evaluate));
     if (table.domain.size() > 1 || !is_straight(table))
         return dist_function_capture_sampled(state, table, result);
     const float none = 0, full = 1;

@@ -182,11 +182,15 @@ rip_status dist_function_capture_dict(dist_state& state, ps_value function, dist
     return dictionary_writer(state, function, 0).write(result);
 }
 
-rip_status dist_sampled_function::sample(const std::function<rip_status(const float*, float*)>& evaluate) {
+rip_status dist_sampled_function::sample(rip_context* ctx, uint64_t work,
+                                         const std::function<rip_status(const float*, float*)>& evaluate) {
     const auto along = static_cast<size_t>(points);
     size_t count = 1;
     for (size_t i = 0; i < domain.size(); ++i)
         count *= along;
+    // A loop may set another function each time.
+    constexpr uint64_t least_work = 100;
+    RETURN_IF_FAILED(rip_spend(ctx, count * (least_work + work)));
     std::vector<float> in(domain.size()), out(range.size());
     const auto most = static_cast<float>((1 << bits) - 1);
     dist_bit_writer writer;

@@ -27,8 +27,9 @@ struct dist_sampled_function {
     std::string samples{};
 
     dist_dict entries() const;
-    // Makes the samples. `evaluate` takes the inputs and gives the outputs.
-    rip_status sample(const std::function<rip_status(const float* in, float* out)>& evaluate);
+    // Makes the samples. `evaluate` takes the inputs and gives the outputs, and takes `work` units of the job's budget.
+    rip_status sample(rip_context* ctx, uint64_t work,
+                      const std::function<rip_status(const float* in, float* out)>& evaluate);
 };
 rip_status dist_function_capture_sampled(dist_state& state, const dist_sampled_function& table, dist_value& result);
 

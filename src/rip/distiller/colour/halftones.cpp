@@ -29,7 +29,8 @@ rip_status sample_spot(dist_state& state, ps_value procedure, dist_sampled_funct
     table = {{{-edge, edge}, {-edge, edge}}, {{-1, 1}}, spot_points};
     std::shared_ptr<const function> spot;
     RETURN_UNLESS_OK(dist_procedure_function(state, {procedure, table.domain, 1, spot_points}, spot));
-    RETURN_IF_FAILED(table.sample([&spot](const float* in, float* out) { return (*spot)(in, out); }));
+    RETURN_IF_FAILED(
+        table.sample(state.ctx, spot->work(), [&spot](const float* in, float* out) { return (*spot)(in, out); }));
     table.domain = {{-1, 1}, {-1, 1}};
     return rip_status::ok;
 }

@@ -42,7 +42,7 @@ rip_status sample_procedure(dist_state& state, ps_value procedure, dist_sampled_
     std::shared_ptr<const function> f;
     if (does_something(procedure))
         RETURN_UNLESS_OK(dist_procedure_function(state, {procedure, table.domain, 1, table.points}, f));
-    return table.sample([&f](const float* in, float* out) {
+    return table.sample(state.ctx, f ? f->work() : 0, [&f](const float* in, float* out) {
         *out = *in;
         return f ? (*f)(in, out) : rip_status::ok;
     });

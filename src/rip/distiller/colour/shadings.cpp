@@ -15,7 +15,10 @@ rip_status sample_functions(dist_state& state, const shading_record& shading, co
     std::vector<float_range> domain = shading_inputs(shading);
     const int32_t points = domain.size() == 1 ? 1024 : 128;
     dist_sampled_function table{std::move(domain), space.written().target, points, 16};
-    RETURN_IF_FAILED(table.sample([&](const float* in, float* out) {
+    uint64_t work = 0;
+    for (const std::shared_ptr<const function>& function : shading.functions)
+        work += function->work();
+    RETURN_IF_FAILED(table.sample(state.ctx, work, [&](const float* in, float* out) {
         dist_components values{};
         for (size_t i = 0; i < shading.functions.size(); ++i)
             RETURN_IF_FAILED((*shading.functions[i])(in, &values[i]));

@@ -149,7 +149,8 @@ rip_status end_abandoned_groups(dist_content& content) {
 
 rip_status set_transfer(dist_content& content, group_form& group, const function& transfer) {
     dist_sampled_function table{{{0, 1}}, {{0, 1}}};
-    RETURN_IF_FAILED(table.sample([&transfer](const float* in, float* out) { return transfer(in, out); }));
+    RETURN_IF_FAILED(table.sample(content.ctx, transfer.work(),
+                                  [&transfer](const float* in, float* out) { return transfer(in, out); }));
     return dist_function_capture_sampled(content.state, table, group.mask["TR"]);
 }
 

@@ -7,6 +7,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/losses.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/stackops.h"
 
 #include <algorithm>
@@ -269,6 +270,14 @@ rip_status copy_operands(dist_mark& mark, int mark_depth) {
     return rip_status::ok;
 }
 
+// Most marks are kept until the job ends. A loop can make any number of them, all with one long text.
+uint64_t count_memory(const dist_array& operands) {
+    uint64_t bytes = 500; // for the mark's own objects
+    for (const dist_value& operand : operands)
+        bytes += dist_value_pack(operand).size();
+    return bytes;
+}
+
 bool is_mistake(rip_status status) {
     return status == rip_status::typecheck || status == rip_status::rangecheck || status == rip_status::undefined ||
            status == rip_status::unmatchedmark;
@@ -280,6 +289,8 @@ rip_status run_mark(dist_content& content, int mark_depth) {
     rip_status status = rip_status::ok;
     if (const auto row = pdfmark_table.find(mark.kind); row != pdfmark_table.end()) {
         status = copy_operands(mark, mark_depth);
+        if (!failed(status) && !mem_keep(ctx, count_memory(mark.operands)))
+            status = rip_status::VMerror;
         if (!failed(status))
             status = row->second(mark);
     } else if (std::ranges::count(structure_marks, mark.kind)) {

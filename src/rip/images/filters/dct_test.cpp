@@ -329,6 +329,28 @@ TEST_F(DCTFilters, parameters) {
     EXPECT_FALSE(refused({{"Columns"_n, 1}, {"Rows"_n, 1}, {"Colors"_n, 4}}));
 }
 
+// Some damage leaves codes that make sense, but samples that can't be, or codes that don't fill the data.
+TEST_F(DCTFilters, wrongSamplesAndCodesLeftOverAreTold) {
+    constexpr uint8_t table_begins[] = {0xff, 0xdb}, first_restart[] = {0xff, 0xd0};
+    const auto tells = [this](const bytes& data) {
+        losses = 0;
+        EXPECT_EQ(decoded(data, rip_status::ok).size(), size_t{64 * 64});
+        return losses > 0;
+    };
+    for (const bool progressive : {false, true}) {
+        bytes white, expected;
+        make_jpeg({64, 64, 1, 50, progressive, 4, 1, 1, false}, bytes(64 * 64, 255), white, expected);
+        EXPECT_FALSE(tells(white)) << progressive;
+
+        bytes twice_as_light = white;
+        *(std::ranges::search(twice_as_light, table_begins).begin() + 5) *= 2;
+        EXPECT_TRUE(tells(twice_as_light)) << progressive;
+
+        white.insert(std::ranges::search(white, first_restart).begin(), {1, 2});
+        EXPECT_TRUE(tells(white)) << progressive;
+    }
+}
+
 TEST_F(DCTFilters, damagedImagesEnd) {
     std::mt19937 random(4);
     ps_dict* params = dict({{"Columns"_n, 50}, {"Rows"_n, 40}, {"Colors"_n, 3}, {"Resync"_n, 3}});

@@ -120,13 +120,22 @@ private:
 
     // Damaged data often ends too early, as its codes have lost their step. What some encoders fill up files with is
     // all the same.
+    void leave_unread(uint8_t byte) {
+        spoiled |= filler && *filler != byte;
+        filler = byte;
+    }
     void pass_over() {
-        const uint8_t byte = data[0];
-        if (scans > 0 && !(byte == 0xff && data[1] == 0xff)) {
-            spoiled |= filler && *filler != byte;
-            filler = byte;
-        }
+        if (scans > 0 && !(data[0] == 0xff && data[1] == 0xff))
+            leave_unread(data[0]);
         data = data.subspan(1);
+    }
+    // Ends the scan, or its part up to a restart marker. The last bytes before the marker may have been read ahead.
+    void end_codes() {
+        filler.reset();
+        const int left = data.size() >= 2 && data[0] == 0xff ? bits.count - bits.invented : 0;
+        for (int end = left % 8 + 8; end <= left; end += 8)
+            leave_unread(static_cast<uint8_t>(bits.peek(end)));
+        bits = {};
     }
 
     // Returns false when the data isn't all here.
@@ -465,6 +474,7 @@ private:
                 if (!collects)
                     band_end = mcu_y * block_side() * most_v;
                 if (mcu_y == down) {
+                    end_codes();
                     state = at::markers;
                     return true;
                 }
@@ -472,7 +482,7 @@ private:
                     return true;
             }
             if (restart_interval && restarts_left == 0) {
-                bits = {};
+                end_codes();
                 if (!skip_restart_marker())
                     return false;
                 restart();
@@ -528,7 +538,7 @@ private:
     // Whatever stands in front of it is lost. Other markers stay: the rest of the scan is missing.
     bool skip_restart_marker() {
         while (data.size() >= 2 && (data[0] != 0xff || data[1] == 0 || data[1] == 0xff))
-            data = data.subspan(1);
+            pass_over();
         if (data.size() < 2)
             return source_ended;
         if (data[1] != 0xd0 + restarts % 8) {
@@ -557,10 +567,18 @@ private:
                     decode_collected(*c, mcu_x * c->h + x, mcu_y * c->v + y);
     }
 
+    // The first coefficient is eight times the mean of the block's samples, which have 8 bits. Damage shifts it for the
+    // rest of the scan, and often beyond that range. Encoders may round a little out of it.
+    static bool is_beyond_range(int first, int quantisation) {
+        constexpr int most = 8 * 128, rounding = 32;
+        return std::abs(first) * quantisation > most + rounding + quantisation;
+    }
+
     // The blocks of an MCU become samples of the band.
     void decode_samples() {
         jpeg_bits own = bits;
         int16_t block[64] = {};
+        bool is_wrong = false;
         for (jpeg_component* c : scan)
             for (int y = 0; y < c->v; ++y)
                 for (int x = 0; x < c->h; ++x) {
@@ -572,11 +590,13 @@ private:
                     }
                     if (damaged)
                         block[0] = static_cast<int16_t>(c->predictor);
+                    is_wrong |= is_beyond_range(block[0], quantisation[c->table][0]);
                     make_samples(*c, block, std::max(last, 0), mcu_x * c->h + x, y);
                     if (last != 0) // Every block has the first coefficient.
                         std::ranges::fill(block, int16_t{0});
                 }
         bits = own;
+        spoiled |= is_wrong && !own.starved();
     }
 
     // Margins and other areas of one colour are the same few bits again and again. Returns the number of their MCUs.
@@ -639,8 +659,10 @@ private:
             const int16_t* block = c.coefficients.data() +
                                    size_t{64} * static_cast<size_t>(c.stored_width) * static_cast<size_t>(row * c.v);
             for (int y = 0; y < c.v; ++y)
-                for (int x = 0; x < c.stored_width; ++x, block += 64)
+                for (int x = 0; x < c.stored_width; ++x, block += 64) {
+                    spoiled |= is_beyond_range(block[0], quantisation[c.table][0]);
                     make_samples(c, block, 63, x, y);
+                }
         }
         band_end += block_side() * most_v;
         return true;

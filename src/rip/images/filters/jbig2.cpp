@@ -398,7 +398,8 @@ void jbig2_decoder::read_region(int type, jbig2_reader in, const jbig2_referred&
     if (!started)
         throw jbig2_trouble{message_without_page(type)};
     // White regions of any size need almost no data, but time. Few pages have more than a handful as large as they are.
-    constexpr int64_t most_pages = 4, most_more = int64_t{1} << 28;
+    // A large scan may be refined once and have further regions.
+    constexpr int64_t most_pages = 6, most_more = int64_t{1} << 28;
     constexpr int64_t pixels_for_each_symbol = 4; // A text goes through all that it may use.
     for (const jbig2_symbol_dictionary* dictionary : referred.dictionaries)
         region_pixels += pixels_for_each_symbol * std::ssize(dictionary->symbols);
