@@ -36,19 +36,22 @@ namespace {
 
 constexpr uint64_t perConvertedByte = 1;
 
-// Returns about how many nanoseconds it takes to decode a byte of samples, of which a scan has eight in each.
-uint64_t workPerDecodedByte(const shared_ptr<IDOMImage>& image) {
+// Returns about how many nanoseconds it takes to decode so many pixels. The bytes are those of the samples that are
+// read: where colours were converted, a scan has many more of them than its data, and they cost far less.
+uint64_t workToDecode(const shared_ptr<IDOMImage>& image, uint64_t pixels, uint64_t bytes) {
     switch (image->getImageType()) {
     case eImageJPEG:
     case eImageFlate:
     case eImageRendered:
-        return 1;
+        return bytes;
     case eImageJPX:
-        return 20;
+        return 20 * bytes;
     case eImageJBIG2:
-        return 60;
-    default: // LZW, for example, or fax data
-        return dynamic_cast<const IDOMWMPImage*>(originOf(image)) ? 20 : 5;
+        return bytes + 7 * pixels;
+    case eImageCCITT:
+        return bytes + pixels / 2;
+    default: // LZW, for example
+        return (dynamic_cast<const IDOMWMPImage*>(originOf(image)) ? 20 : 5) * bytes;
     }
 }
 
@@ -75,7 +78,7 @@ struct CRowWork {
         const uint64_t bytes = frame.getRowBytes();
         if (wasUsed(page, image, bytes * frame.getHeight()))
             return {perKeptRow + bytes / keptBytesInUnit, 0};
-        const uint64_t decoding = perKeptRow + bytes * workPerDecodedByte(image);
+        const uint64_t decoding = perKeptRow + workToDecode(image, frame.getWidth(), bytes);
         return {decoding, decoding};
     }
 };
@@ -86,7 +89,7 @@ rip_status spendOnOpening(rip_context* ctx, const shared_ptr<IDOMImage>& image, 
     const uint64_t work = frame ? frame->getWork() : 0;
     if (work == 0)
         return rip_status::ok;
-    const uint64_t paidByRow = uint64_t{frame->getRowBytes()} * frame->getHeight() * workPerDecodedByte(image);
+    const uint64_t paidByRow = workToDecode(image, frame->getWidth(), frame->getRowBytes()) * frame->getHeight();
     uint64_t key = 0;
     if (work <= paidByRow || !image->hash(key))
         return rip_status::ok;
@@ -645,7 +648,7 @@ bool isWhollyOpaque(rip_context* ctx, CPageContext& page, IDOMBrush& brush) {
         const CSampleGrid grid = CSampleGrid::of(page.factory, *mask);
         const uint64_t samples = uint64_t{grid.width} * grid.height;
         if (!wasUsed(page, mask, samples))
-            check(rip_spend_on_shared(ctx, samples * workPerDecodedByte(mask)));
+            check(rip_spend_on_shared(ctx, workToDecode(mask, samples, samples)));
         return keptImage(page, *mask, judge, asSoftMask) != nullptr;
     });
 }
