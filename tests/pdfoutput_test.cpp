@@ -6,6 +6,7 @@
 #include "controller/losses.h"
 #include "controller/messages/litemessage.h"
 #include "controller/streams/tempstore.h"
+#include "controller/testerrors.h"
 #include "dom/documents/domoutline.h"
 #include "dom/documents/domsecurity.h"
 #include "dom/documents/domtarget.h"
@@ -20,6 +21,7 @@
 #include "drunvexa/optionalcontent.h"
 #include "drunvexa/pdfin/pdfinput.h"
 #include "drunvexa/drunvexa.h"
+#include "platform/testhost.h"
 #include "transforms/pagecropper.h"
 
 #include <cstdlib>
@@ -189,6 +191,43 @@ TEST_F(PDFOutput, photographsOfPostScriptJobsLoseNothingInOtherFormats) {
         CEDLString bytes;
         IInputStream::readAllToString(file->createReader(false), bytes);
         EXPECT_TRUE(bytes.find(c.expected) != CEDLString::npos) << c.format << c.job.substr(0, c.job.find('\n'));
+    }
+}
+
+// Tables of so many inks would be too coarse, so the program runs for each sample.
+TEST_F(PDFOutput, coloursThatTakeTooLongToCalculateEndTheFile) {
+    constexpr int inks = 20;
+    std::string names, domain, rest;
+    for (int i = 0; i < inks; ++i) {
+        names += "/I" + std::to_string(i);
+        domain += "0 1 ";
+        rest += i < inks - 4 ? "pop " : "";
+    }
+    const auto imageWith = [&](int repeats) {
+        std::string program = "{" + rest;
+        for (int i = 0; i < repeats; ++i)
+            program += "1 exch sub ";
+        Source source = photograph;
+        source.objects = {stream("/Subtype /Image /Width 60 /Height 60 /BitsPerComponent 8 /ColorSpace [/DeviceN [" +
+                                     names + "] /DeviceCMYK 7 0 R]",
+                                 noise(60 * 60 * inks)),
+                          stream("/FunctionType 4 /Domain [" + domain + "] /Range [0 1 0 1 0 1 0 1]", program + "}")};
+        return source.bytes();
+    };
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "20000000");
+    for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript}) {
+        SCOPED_TRACE(format);
+        const auto errorWith = [&](int repeats) {
+            const shared_ptr<IOutput> output = IOutput::create(root, format);
+            if (format == eFormatPDF)
+                output->setPreset("PDF/A-1b");
+            return errorOf([&] {
+                output->writeAssembly(open(imageWith(repeats)),
+                                      root->getTempStore()->createTempObject()->createWriter());
+            });
+        };
+        EXPECT_EQ(errorWith(10), 0);
+        EXPECT_EQ(errorWith(3000), errTooMuchWork);
     }
 }
 

@@ -70,13 +70,17 @@ void CDecompressionJob::openFilters(const shared_ptr<IInputStream>& stream, cons
     m_engine.runPostScript(program);
 }
 
-shared_ptr<IEDLTempStoreObject> CDecompressionJob::decodeStream(const shared_ptr<IInputStream>& stream,
-                                                                const std::vector<CFilterStage>& filters,
-                                                                uint64_t bytesNeeded) {
+CDecompressionJob::CDecodedStream CDecompressionJob::decodeStream(const shared_ptr<IInputStream>& stream,
+                                                                  const std::vector<CFilterStage>& filters,
+                                                                  uint64_t bytesNeeded) {
     constexpr int64_t restRead = 1 << 20, restChecked = 1 << 26; // Data tell of all their damage only at their end.
     COperands operands(m_context);
     openFilters(stream, filters);
     const rip::ps_value file = operands.top();
+    // The engine serves many pages. Each of them pays for its own pictures, so the engine only counts.
+    platform::work_budget& budget = m_context->work;
+    budget = platform::work_budget(UINT64_MAX);
+    const uint64_t before = budget.left();
     const auto result = copyFileToStream(*m_engine.getSession(), m_context, file, bytesNeeded + restRead);
     // Whoever misses rows tells of them.
     const bool isWhole = uint64_t(rip::ps_file_tell(rip::ps_as_file(file))) >= bytesNeeded;
@@ -86,7 +90,7 @@ shared_ptr<IEDLTempStoreObject> CDecompressionJob::decodeStream(const shared_ptr
     if (isDamaged && isWhole)
         reportLoss({rip::loss_of_data.one, rip::loss_of_data.many});
     m_engine.getFiles().removeAllFiles();
-    return result;
+    return {result, before - budget.left()};
 }
 
 namespace {

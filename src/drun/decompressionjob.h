@@ -18,10 +18,15 @@ public:
     };
     // Returns a file name by which the filter parameters of the next call can refer to the stream.
     CEDLString addDecompressionStream(const shared_ptr<IInputStream>& stream);
+    struct CDecodedStream {
+        shared_ptr<IEDLTempStoreObject> data;
+        // The filters' work beyond that of passing on the data, in units of platform/workbudget.h.
+        uint64_t work = 0;
+    };
     // Of damaged data, the part before the damage is returned. Data that go on long after the bytes needed are cut off,
     // as a small file may unpack to any size.
-    shared_ptr<IEDLTempStoreObject> decodeStream(const shared_ptr<IInputStream>& stream,
-                                                 const std::vector<CFilterStage>& filters, uint64_t bytesNeeded);
+    CDecodedStream decodeStream(const shared_ptr<IInputStream>& stream, const std::vector<CFilterStage>& filters,
+                                uint64_t bytesNeeded);
 
     struct CJPXInfo {
         shared_ptr<IDOMColorSpace> space;

@@ -49,6 +49,7 @@ std::unique_ptr<CPDFOutputJob> CPDFOutputJob::beginPDFOutputJob(const shared_ptr
 void CPDFOutputJob::run(IRCObject* operand, std::string_view text) {
     if (operand && failed(pushSDKObject(m_engine.getContext(), operand)))
         throwError(errOutOfMemory);
+    const platform::work_scope scope(m_engine.getContext()->work);
     try {
         m_engine.runPostScript(text);
     } catch (const IEDLError&) {

@@ -85,6 +85,7 @@ bool CPostScriptOutputJob::inject(rip::xlat_point point, int32_t page, std::stri
 
 // The caller's own error tells more than the engine's account of it.
 void CPostScriptOutputJob::run(std::string_view text) {
+    const platform::work_scope scope(m_engine.getContext()->work);
     try {
         m_engine.runPostScript(text);
     } catch (const IEDLError&) {

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 namespace platform {
 
@@ -50,6 +51,16 @@ bool work_budget::spend_and_tell(uint64_t units) {
     }
     m_is_spent |= m_left == 0;
     return m_left > 0;
+}
+
+static thread_local work_budget* budget_of_thread = nullptr;
+
+work_scope::work_scope(work_budget& budget) : m_outer(std::exchange(budget_of_thread, &budget)) {}
+work_scope::~work_scope() { budget_of_thread = m_outer; }
+
+void work_scope::count(uint64_t units) {
+    if (budget_of_thread)
+        static_cast<void>(budget_of_thread->spend(units));
 }
 
 uint64_t most_memory_for(uint64_t source_bytes) {

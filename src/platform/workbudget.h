@@ -103,6 +103,23 @@ private:
     uint64_t m_tell_at = 0;
 };
 
+// Some work is done far below whoever has the budget, such as calculating the colours of an image's row when that is
+// read. While a scope lives, such work of this thread counts in its budget. Whoever made the scope asks the budget
+// afterwards whether that was too much.
+class work_scope {
+public:
+    explicit work_scope(work_budget& budget);
+    ~work_scope();
+    work_scope(const work_scope&) = delete;
+    work_scope& operator=(const work_scope&) = delete;
+
+    // Without a scope, nobody counts.
+    static void count(uint64_t units);
+
+private:
+    work_budget* const m_outer;
+};
+
 // Returns how many bytes of memory may be taken for what a document's reader makes of a source of this size. A sound
 // page of a few megabytes needs no more than 100 bytes for each of its own. But a few kilobytes that were compressed
 // well, or a program of one line, can ask for all memory that there is.

@@ -26,6 +26,21 @@ TEST(WorkBudget, growsWithTheInputAndThePageAndStaysSpent) {
     EXPECT_FALSE(budget.spend(1));
 }
 
+TEST(WorkBudget, workFarBelowCountsInTheInnermostScopeOfTheThread) {
+    const platform::scoped_environment small("VEXA_WORK_BUDGET", "1000");
+    work_budget outer, inner;
+    platform::work_scope::count(1000);
+    const platform::work_scope around(outer);
+    platform::work_scope::count(300);
+    {
+        const platform::work_scope within(inner);
+        platform::work_scope::count(1000);
+    }
+    platform::work_scope::count(300);
+    EXPECT_EQ(outer.left(), 400u);
+    EXPECT_TRUE(inner.is_spent());
+}
+
 TEST(WorkBudget, bandsOfAPageSpendOneInAnyOrder) {
     const platform::scoped_environment small("VEXA_WORK_BUDGET", "1000000000");
     for (const bool suffices : {true, false}) {

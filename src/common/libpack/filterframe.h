@@ -64,6 +64,7 @@ public:
     // Skips as many rows of the source, unless skipRows does otherwise.
     void skipScanLines(uint32_t count) override;
     bool isRandomAccess() override { return m_source->isRandomAccess(); }
+    uint64_t getWork() override { return m_source->getWork(); }
 
 protected:
     virtual void makeRow(uint8_t* buffer) = 0;

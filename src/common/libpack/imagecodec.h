@@ -30,6 +30,9 @@ public:
     virtual void skipScanLines(uint32_t count);
     // Tells whether it is cheap to open the frame again and skip to a row.
     virtual bool isRandomAccess() { return false; }
+    // Returns the work, in units of platform/workbudget.h, that it took to decode the image as a whole before its first
+    // row was read. It is 0 where the size of the samples tells the work.
+    virtual uint64_t getWork() { return 0; }
 
     bool hasExtraChannel() { return getExtraChannelType() != eECNone; }
     // Counts the colour components and the extra channel.

@@ -56,6 +56,8 @@ public:
         return dynamicCast<IRAInputStream>(m_stream) && (!m_alpha || dynamicCast<IRAInputStream>(m_alpha));
     }
 
+    uint64_t getWork() override { return m_decompressor->getWork(); }
+
     void readScanLine(uint8_t* buffer, uint64_t size) override {
         checkBuffer(buffer, size);
         checkRow(m_nextRow);

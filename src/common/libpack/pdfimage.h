@@ -20,6 +20,8 @@ public:
     // channel of a JPEG 2000 image, or null when it has none.
     virtual shared_ptr<IInputStream> getDecompressedStream() = 0;
     virtual shared_ptr<IInputStream> getSMaskInDataStream() = 0;
+    // See IImageFrame::getWork. It is 0 until the data are decoded.
+    virtual uint64_t getWork() = 0;
 };
 
 // This cache decodes PDF images and keeps what is costly. The SDK's root object implements it. Other factories can't

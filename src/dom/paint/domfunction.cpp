@@ -15,6 +15,7 @@
 #include "dom/domregister.h"
 
 #include "common/pdfobjects/pdfobject.h"
+#include "platform/workbudget.h"
 
 #include <algorithm>
 #include <array>
@@ -665,6 +666,8 @@ private:
     void run(uint32_t count, const float* inputs, float* outputs) {
         const uint32_t m = m_data.numInputs, n = m_data.numOutputs;
         std::array<bool, CPSCompiledProgram::blockSize> failed;
+        constexpr uint64_t workPerElement = 2;
+        platform::work_scope::count(uint64_t{count} * m_program->size() * workPerElement);
         if (m_compiled)
             m_compiled->run(count, inputs, outputs, failed.data());
         else

@@ -80,6 +80,25 @@ struct CRowWork {
     }
 };
 
+// The rows pay for decoding pictures of their size. Some data hold far more than shows, such as JBIG2 regions that lie
+// outside the picture or upon each other. This counts what more they took, once for each drawing.
+rip_status spendOnOpening(rip_context* ctx, const shared_ptr<IDOMImage>& image, IImageFrame* frame) {
+    const uint64_t work = frame ? frame->getWork() : 0;
+    if (work == 0)
+        return rip_status::ok;
+    const uint64_t paidByRow = uint64_t{frame->getRowBytes()} * frame->getHeight() * workPerDecodedByte(image);
+    uint64_t key = 0;
+    if (work <= paidByRow || !image->hash(key))
+        return rip_status::ok;
+    constexpr char asOpened = 'o'; // It tells this from the use of the image's rows.
+    hashValue(asOpened, key);
+    auto& known = getPageContext(ctx)->usedImages;
+    if (known.get(key))
+        return rip_status::ok;
+    known.insert(key, true, 0);
+    return rip_spend_on_shared(ctx, work - paidByRow);
+}
+
 // Frames that are costly to open again are decoded once for all bands.
 shared_ptr<IImageFrame> openFrame(CPageContext& page, const shared_ptr<IDOMImage>& image) {
     IEDLClassFactory* factory = page.factory;
@@ -388,6 +407,8 @@ private:
         // Text would lose its shape without smoothing. A mask of the size of its picture is cropped along with it.
         if (!isScreen && (painted == 1 || (picture && !hasMaskOfOtherSize())))
             return;
+        constexpr uint64_t perFittedByte = 2;
+        check(rip_spend_on_shared(ctx, uint64_t{mask->getRowBytes()} * mask->getHeight() * perFittedByte));
         const auto fit = [&] {
             return domadapter::fitMaskToPixels(page.factory, *openFrame(page, source), *source, across, down, painted,
                                                isScreen);
@@ -645,6 +666,8 @@ CPaintTask CImages::paintRows(IDOMImageBrush& brush, const CColorManagement& man
         reportLossOf(lossImageLeftOut, originOf(brush.getImageSource()));
         co_return;
     }
+    co_await engine(spendOnOpening(m_ctx, parts.shown, parts.picture.get()));
+    co_await engine(spendOnOpening(m_ctx, parts.source, parts.mask.get()));
     if (m_page.writesPostScript())
         parts.reuseKey = reuseKeyOf(*m_page.output, brush);
     if (parts.soft)

@@ -198,13 +198,19 @@ public:
         if (!m_decoded) {
             const CLossScope scope(&m_losses);
             const uint64_t bytesNeeded = getCost();
-            m_decoded = m_engines.use([&](CDecompressionJob& engine) {
+            const CDecompressionJob::CDecodedStream decoded = m_engines.use([&](CDecompressionJob& engine) {
                 return engine.decodeStream(cloneInputStreamOrThrow(m_image.stream, m_factory),
                                            getStages(engine, m_image.filterKinds.size()), bytesNeeded);
             });
+            m_decoded = decoded.data;
+            m_work = decoded.work;
         }
         m_losses.repeat();
         return m_decoded->createReader(true);
+    }
+    uint64_t getWork() override {
+        CEDLLock lock(m_lock);
+        return m_work;
     }
     shared_ptr<IInputStream> getSMaskInDataStream() override {
         CEDLLock lock(m_lock);
@@ -374,7 +380,8 @@ private:
     uint8_t m_jpxBits = 0;                             // The samples have so many in the data of a JPEG 2000 image.
     bool m_hasFileSpace = false;                       // The colour space comes from the data of a JPEG 2000 image.
     shared_ptr<IEDLTempStoreObject> m_decoded, m_mask; // null: not decoded yet
-    CLossReport m_losses;                              // of the decoding, for every page that shows the image
+    uint64_t m_work = 0;
+    CLossReport m_losses; // of the decoding, for every page that shows the image
 };
 
 // More than a page is likely to have, in a few megabytes.

@@ -9,6 +9,7 @@
 #include "dom/resources/domimagefilter.h"
 #include "dom/resources/domimagewriter.h"
 #include "drun/storedimage.h"
+#include "platform/workbudget.h"
 #include "transforms/framework/parallel.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "drunvexa/drunvexa.h"
@@ -16,6 +17,8 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
+#include <memory>
 #include <set>
 
 using namespace DIZ;
@@ -87,14 +90,21 @@ bool isDamage(const IEDLError& error) { return !isFatal(error) && error.getError
 
 enum class eOnDamage { stop, hideRest, hideRestByAlpha };
 
+using WorkOfPage = std::shared_ptr<std::atomic<uint64_t>>;
+
 // Reads an image up to its first damaged row. There it throws, or it hides the rest, as the painter leaves it out: all
 // samples become 0. That hides the rows of a mask and of an image with alpha; any other has to be given alpha, and must
 // have 8 or 16 bits for it. An abort stops the reading, too, as a huge image takes long to encode.
 class CCutOffFrame : public IImageFrame {
 public:
-    CCutOffFrame(const shared_ptr<IImageFrame>& source, eOnDamage onDamage, const shared_ptr<IAbort>& abort)
+    CCutOffFrame(const shared_ptr<IImageFrame>& source, eOnDamage onDamage, const shared_ptr<IAbort>& abort,
+                 const WorkOfPage& workOfPage)
         : m_source(source), m_abort(abort), m_stops(onDamage == eOnDamage::stop),
-          m_addAlpha(onDamage == eOnDamage::hideRestByAlpha), m_row(source->getRowBytes()) {}
+          m_addAlpha(onDamage == eOnDamage::hideRestByAlpha), m_row(source->getRowBytes()),
+          m_work(0, uint64_t{source->getWidth()} * source->getHeight() / 10) {
+        m_work.share(workOfPage, 0);
+    }
+    ~CCutOffFrame() override { static_cast<void>(m_work.settle()); }
 
     uint32_t getWidth() override { return m_source->getWidth(); }
     uint32_t getHeight() override { return m_source->getHeight(); }
@@ -131,6 +141,7 @@ private:
     // Some frames tell of damage as a loss, others throw. An image without any sound row throws here, too.
     void readSource() {
         const uint64_t losses = countReportedLosses(lossImageInPart);
+        const platform::work_scope scope(m_work);
         try {
             m_source->readScanLine(m_row.data(), m_row.size());
         } catch (const IEDLError& error) {
@@ -138,6 +149,8 @@ private:
                 throw;
             reportLoss(lossImageInPart);
         }
+        if (m_work.is_spent())
+            throwError(errTooMuchWork, "the colours of images take too long to calculate");
         m_cutOff = countReportedLosses(lossImageInPart) != losses;
         if (m_cutOff && (m_stops || missesTooMuch()))
             throwError(errImageDecode);
@@ -158,6 +171,8 @@ private:
     std::vector<uint8_t> m_row;
     uint32_t m_soundRows = 0;
     bool m_cutOff = false;
+    // The colour of a pixel is calculated in some hundred steps, for which a tenth of a pixel's usual room suffices.
+    platform::work_budget m_work; // It is shared with the other images of the page.
 };
 
 class CImageEncoderTransform : public CImageWalk<IImageEncoderTransform> {
@@ -216,6 +231,7 @@ public:
         const shared_ptr<CImageCollector> collector = new CRCObjectSingle<CImageCollector>(getRoot());
         collector->transform(node, changed, descend, state);
         const std::vector<CImageCollector::CUse>& uses = collector->uses;
+        m_workOfPage = std::make_shared<std::atomic<uint64_t>>();
         runInParallel(uses.size(), [&](size_t i) { transform(uses[i].image, uses[i].state); });
         State below = state;
         below.note = CTransformNote::of<CFilledCache>();
@@ -322,7 +338,7 @@ private:
     }
 
     shared_ptr<IImageFrame> cutOff(const shared_ptr<IImageFrame>& frame, eOnDamage onDamage) const {
-        return new CRCObjectSingle<CCutOffFrame>(frame, onDamage, getProgressMonitor()->getAbort());
+        return new CRCObjectSingle<CCutOffFrame>(frame, onDamage, getProgressMonitor()->getAbort(), m_workOfPage);
     }
 
     shared_ptr<IDOMImage> encode(const shared_ptr<IImageFrame>& frame, eFormat format, eImageKind kind) {
@@ -497,6 +513,7 @@ private:
         return frame;
     }
 
+    WorkOfPage m_workOfPage = std::make_shared<std::atomic<uint64_t>>();
     bool m_always = false;
     bool m_allowTIFF = true;
     bool m_reencodePages = true;

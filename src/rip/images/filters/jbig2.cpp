@@ -314,8 +314,8 @@ bool jbig2_decoder::read_segment(jbig2_reader& in) {
                             .has_wrong_bits = &has_wrong_bits,
                             .between_rows = between_rows ? &between_rows : nullptr};
     segments.erase(header.number);
-    if (between_rows)
-        between_rows();
+    constexpr int64_t pixels_for_segment = 1000;
+    data.let_others_in(pixels_for_segment);
     try {
         segments[header.number] = decode_segment(header.type, data, find_referred(header.references), rows);
         if (is_cut_short)
@@ -401,8 +401,11 @@ void jbig2_decoder::read_region(int type, jbig2_reader in, const jbig2_referred&
     // A large scan may be refined once and have further regions.
     constexpr int64_t most_pages = 6, most_more = int64_t{1} << 28;
     constexpr int64_t pixels_for_each_symbol = 4; // A text goes through all that it may use.
-    for (const jbig2_symbol_dictionary* dictionary : referred.dictionaries)
-        region_pixels += pixels_for_each_symbol * std::ssize(dictionary->symbols);
+    for (const jbig2_symbol_dictionary* dictionary : referred.dictionaries) {
+        const int64_t pixels = pixels_for_each_symbol * std::ssize(dictionary->symbols);
+        in.let_others_in(pixels);
+        region_pixels += pixels;
+    }
     if (region_pixels > most_pages * bitmap.width * bitmap.height + most_more)
         throw jbig2_trouble{"Regions are too large"};
     const bool is_immediate = type & 2;

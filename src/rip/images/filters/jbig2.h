@@ -51,12 +51,12 @@ struct jbig2_reader {
     int bit = 0;                    // This many bits of the first byte have been read.
     bool is_cut_short = false;      // The file ends before the segment that these data belong to.
     bool* has_wrong_bits = nullptr; // This is set where pixels may be wrong, though the data could be decoded.
-    const std::function<void()>* between_rows = nullptr; // Arithmetic decoders get this.
+    const mq_listener* between_rows = nullptr; // Arithmetic decoders get this.
 
     // Call this time and again where much can follow from few data. It may throw to end the decoding.
-    void let_others_in() const {
+    void let_others_in(int64_t pixels) const {
         if (between_rows)
-            (*between_rows)();
+            (*between_rows)(pixels);
     }
     uint32_t number(int bytes);
     int32_t signed_byte() { return static_cast<int8_t>(number(1)); }
@@ -159,7 +159,7 @@ public:
     const char* damage() const { return first_damage; }
 
     // This is called time and again while data are read, which can take long. It may throw to end that.
-    std::function<void()> between_rows;
+    mq_listener between_rows;
     // An aggregate of one instance is a plain refinement. Some early encoders wrote it as a text region instead.
     bool refines_single_instances = true;
 

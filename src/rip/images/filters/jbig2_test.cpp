@@ -793,7 +793,7 @@ TEST(JBIG2, aDictionaryEndsWhereItsDataDo) {
     append(data, {0x1d, 0xba, 0xfe, 0, 0xff, 0xff, 0, 0, 0, 0}); // What follows the marker is never read.
     struct endless {};
     jbig2_decoder decoder;
-    decoder.between_rows = [questions = 0]() mutable {
+    decoder.between_rows = [questions = 0](int64_t) mutable {
         if (++questions > 1'000'000)
             throw endless();
     };
@@ -914,7 +914,7 @@ TEST(JBIG2, anAbortEndsARegionBeforeItIsComplete) {
     for (const bytes& file : {fax_page, piled_halftone(2000)}) {
         struct aborted {};
         jbig2_decoder decoder;
-        decoder.between_rows = [questions = 0]() mutable {
+        decoder.between_rows = [questions = 0](int64_t) mutable {
             if (++questions > 100)
                 throw aborted();
         };

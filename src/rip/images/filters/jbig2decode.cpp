@@ -47,9 +47,11 @@ private:
         struct interrupted {};
         jbig2_decoder decoder;
         decoder.refines_single_instances = ctx->params.jbig2_ref_agg1;
-        decoder.between_rows = [ctx] {
+        decoder.between_rows = [ctx](int64_t pixels) {
+            constexpr uint64_t per_pixel = 7;
             rip_host_long_poll(ctx);
-            if (ctx->pending_interrupt.load(std::memory_order_relaxed) != rip_status::ok)
+            if (failed(rip_spend(ctx, static_cast<uint64_t>(pixels) * per_pixel)) ||
+                ctx->pending_interrupt.load(std::memory_order_relaxed) != rip_status::ok)
                 throw interrupted{};
         };
         try {

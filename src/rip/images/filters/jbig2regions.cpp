@@ -3,9 +3,10 @@
 #include "rip/images/filters/ccitt.h"
 
 #include <algorithm>
-#include <numeric>
 #include <bit>
 #include <cstring>
+#include <numeric>
+#include <utility>
 
 namespace rip {
 
@@ -179,9 +180,10 @@ private:
 // Bits needed for the numbers below count.
 int bits_for(size_t count) { return count < 2 ? 0 : std::bit_width(count - 1); }
 
-void expect_data(mq_decoder& in, int64_t pixels) {
+// The pixels take `cost` times as long as those of a plain bitmap.
+void expect_data(mq_decoder& in, int64_t pixels, int64_t cost = 1) {
     if (in.between_rows)
-        (*in.between_rows)();
+        (*in.between_rows)(pixels * cost);
     if (!in.may_go_on(pixels))
         throw jbig2_trouble{"Data end too early"};
 }
@@ -211,17 +213,22 @@ std::vector<jbig2_symbol> all_symbols(const jbig2_referred& referred) {
 // The symbols or patterns of a region may overlap, but a few bytes could pile up huge ones for hours.
 class mark_limit {
 public:
-    explicit mark_limit(const jbig2_bitmap& region)
-        : pixels_left(most_layers * region.width * region.height + most_more) {}
+    mark_limit(const jbig2_bitmap& region, const mq_listener* between_marks)
+        : pixels_left(most_layers * region.width * region.height + most_more), between_marks(between_marks) {}
     void count(int64_t pixels) {
         constexpr int64_t each = 4; // Marks take time even where they lie outside.
+        constexpr int64_t copied_for_decoded = 16, portion = 1 << 16;
         if ((pixels_left -= pixels + each) < 0)
             throw jbig2_trouble{"Too many marks in a region"};
+        copied += pixels;
+        if (between_marks && copied >= portion)
+            (*between_marks)(std::exchange(copied, 0) / copied_for_decoded);
     }
 
 private:
     static constexpr int64_t most_layers = 16, most_more = 1 << 24;
-    int64_t pixels_left;
+    int64_t pixels_left, copied = 0;
+    const mq_listener* between_marks;
 };
 
 int32_t checked(int64_t value) {
@@ -428,7 +435,7 @@ size_t jbig2_decode_mmr(const jbig2_reader& from, jbig2_bitmap& bitmap) {
     size_t end = data.size() * 8;
     bool is_damaged = false;
     for (int32_t y = 0; y < bitmap.height && in.at <= end && !at_mark(in); ++y) {
-        from.let_others_in();
+        from.let_others_in(bitmap.width);
         const size_t start = in.at;
         if (!fax_decode_2d(in, bitmap.width, reference, row)) {
             if (!is_damaged) { // Codes out of step can run over the mark, into the data that follow.
@@ -484,9 +491,10 @@ void jbig2_refinement_params::read_adaptive(jbig2_reader& in) {
 
 void jbig2_decode_refinement(mq_decoder& in, jbig2_contexts& contexts, const jbig2_refinement_params& params,
                              const jbig2_bitmap& reference, int32_t dx, int32_t dy, jbig2_bitmap& bitmap) {
+    constexpr int64_t cost = 3;
     bool typical = false;
     for (int32_t y = 0; y < bitmap.height; ++y) {
-        expect_data(in, bitmap.width);
+        expect_data(in, bitmap.width, cost);
         if (params.typical && in.decode(contexts[params.shape ? 0x080 : 0x100]))
             typical = !typical;
         for (int32_t x = 0; x < bitmap.width; ++x) {
@@ -580,7 +588,8 @@ struct text_params {
 void decode_text(text_coding& in, const text_params& params, std::span<const jbig2_symbol> symbols,
                  jbig2_contexts& refinement_contexts, jbig2_bitmap& region) {
     constexpr int64_t refinement_cost = 8; // A refined pixel takes at least so much longer than one that is copied.
-    mark_limit limit(region);
+    constexpr int64_t pixels_for_instance = 1000;
+    mark_limit limit(region, in.huffman ? in.bits.between_rows : in.coded->between_rows);
     const int32_t strips = 1 << params.log_strips;
     int64_t strip = -int64_t{in.read_value(in.dt)} * strips, first = 0;
     for (uint32_t done = 0; done < params.instances;) {
@@ -597,9 +606,9 @@ void decode_text(text_coding& in, const text_params& params, std::span<const jbi
                 s += checked(ds) + params.space;
             }
             if (in.huffman)
-                in.bits.let_others_in();
+                in.bits.let_others_in(pixels_for_instance);
             else
-                expect_data(*in.coded, 1000);
+                expect_data(*in.coded, pixels_for_instance);
             int64_t t = strip;
             if (strips > 1)
                 t += in.read_small(in.it, params.log_strips);
@@ -1018,11 +1027,12 @@ int64_t jbig2_read_halftone_region(jbig2_reader in, const jbig2_referred& referr
     const uint32_t op = flags >> 4 & 7;
     if (op > static_cast<uint32_t>(jbig2_operator::replace))
         return grid_pixels; // These operators draw nothing.
-    mark_limit limit(region);
+    mark_limit limit(region, in.between_rows);
     for (int32_t m = 0; m < skip.height; ++m)
         for (int32_t n = 0; n < skip.width; ++n) {
-            if (n % 1024 == 0)
-                in.let_others_in();
+            constexpr int32_t portion = 1024, pixels_for_cell = 8;
+            if (n % portion == 0)
+                in.let_others_in(std::min(portion, skip.width - n) * pixels_for_cell);
             if (!place(m, n, x, y))
                 continue;
             size_t value = 0;

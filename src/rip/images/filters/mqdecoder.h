@@ -52,6 +52,9 @@ inline constexpr auto mq_steps = [] {
     return steps;
 }();
 
+// This hears of the work that follows: about as much as decoding so many pixels of a plain bitmap.
+using mq_listener = std::function<void(int64_t pixels)>;
+
 // The decoder keeps an interval (`range`) and the code's position in it. Each decision splits the interval by the
 // context's probability; when it has become less than half, both are shifted up and more input is read. Most decisions
 // are the more probable one and only subtract the probability from both. So the amount that both can lose before
@@ -118,7 +121,7 @@ public:
     int64_t bytes_left() const { return given_end - next - bytes_beyond + bits / 8; }
 
     // Whoever decodes rows calls this between them, if it is set. It may throw.
-    const std::function<void()>* between_rows = nullptr;
+    const mq_listener* between_rows = nullptr;
 
 private:
     // While there is some to spare, the more probable decisions take nothing but that.
