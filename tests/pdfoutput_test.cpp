@@ -203,7 +203,7 @@ TEST_F(PDFOutput, coloursThatTakeTooLongToCalculateEndTheFile) {
         domain += "0 1 ";
         rest += i < inks - 4 ? "pop " : "";
     }
-    const auto imagesWith = [&](int repeats, int images) {
+    const auto imagesWith = [&](int repeats, int images, int width) {
         std::string program = "{" + rest;
         for (int i = 0; i < repeats; ++i)
             program += "1 exch sub ";
@@ -212,12 +212,12 @@ TEST_F(PDFOutput, coloursThatTakeTooLongToCalculateEndTheFile) {
             .objects = {stream("/FunctionType 4 /Domain [" + domain + "] /Range [0 1 0 1 0 1 0 1]", program + "}"),
                         "[/DeviceN [" + names + "] /DeviceCMYK 6 0 R]"}};
         for (int i = 0; i < images; ++i) {
-            const std::string name = "/I" + std::to_string(i) + " ", side = std::to_string(60 + i);
+            const std::string name = "/I" + std::to_string(i) + " ";
+            const std::string size = "/Width " + std::to_string(width) + " /Height " + std::to_string(width + i);
             source.content += "q 72 0 0 72 0 0 cm " + name + "Do Q ";
             source.resources += name + std::to_string(8 + i) + " 0 R ";
-            source.objects.push_back(
-                stream("/Subtype /Image /Width " + side + " /Height " + side + " /BitsPerComponent 8 /ColorSpace 7 0 R",
-                       noise(size_t(60 + i) * size_t(60 + i) * inks)));
+            source.objects.push_back(stream("/Subtype /Image /BitsPerComponent 8 /ColorSpace 7 0 R " + size,
+                                            noise(size_t(width) * size_t(width + i) * inks)));
         }
         source.resources = "/XObject << " + source.resources + ">>";
         return source.bytes();
@@ -225,19 +225,19 @@ TEST_F(PDFOutput, coloursThatTakeTooLongToCalculateEndTheFile) {
     const platform::scoped_environment budget("VEXA_WORK_BUDGET", "20000000");
     for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript}) {
         SCOPED_TRACE(format);
-        const auto errorWith = [&](int repeats, int images) {
+        const auto errorWith = [&](int repeats, int images, int width) {
             const shared_ptr<IOutput> output = IOutput::create(root, format);
             if (format == eFormatPDF)
                 output->setPreset("PDF/A-1b");
             return errorOf([&] {
-                output->writeAssembly(open(imagesWith(repeats, images)),
+                output->writeAssembly(open(imagesWith(repeats, images, width)),
                                       root->getTempStore()->createTempObject()->createWriter());
             });
         };
-        EXPECT_EQ(errorWith(10, 1), 0);
-        EXPECT_EQ(errorWith(3000, 1), errTooMuchWork);
-        if (format == eFormatXPS) // Each image makes room for itself, in whatever order they are written.
-            EXPECT_EQ(errorWith(60, 40), 0);
+        EXPECT_EQ(errorWith(10, 1, 60), 0);
+        EXPECT_EQ(errorWith(3000, 1, 60), errTooMuchWork);
+        if (format == eFormatXPS) // Each large image makes room for itself.
+            EXPECT_EQ(errorWith(60, 3, 600), 0);
     }
 }
 
