@@ -15,6 +15,7 @@
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
+#include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
 #include "dom/paint/domshading.h"
@@ -1237,19 +1238,37 @@ TEST_F(PDFOutput, pageMadeWithoutASizeIsASheetOfA4) {
 // Mailings have pages by the hundred thousand.
 TEST_F(PDFOutput, aWrittenPageNeedsLittleMemoryUntilTheEnd) {
     constexpr size_t count = 1000;
-    const shared_ptr<IDocumentAssembly> assembly = IDocumentAssembly::create(root);
-    const shared_ptr<IOutputWriter> writer =
-        output->openWriter(assembly, root->getTempStore()->createTempObject()->createWriter());
-    writer->beginDocument(IDocument::create(root));
-    const auto writePages = [&] {
-        for (size_t i = 0; i < count; ++i)
-            writer->writePage(IPage::create(root));
-        return mallinfo2().uordblks;
+    const auto appendGroups = [this](IDOMFixedPage& content) {
+        for (int i = 0; i < 20; ++i) {
+            const shared_ptr<IDOMNode> group = IDOMTransparencyGroup::create(
+                root.get(), Matrix(), nullptr, 0.5F, nullptr, eBlendNormal, nullptr, false, false);
+            for (const double x : {0, 9})
+                group->appendChild(IDOMPathNode::create(
+                    root.get(), IDOMPathGeometry::createFromRect(root.get(), {x, 0, 9, 9}),
+                    IDOMSolidColorBrush::create(root.get(), createDeviceGrayColor(root.get(), 0))));
+            content.appendChild(group);
+        }
     };
-    const size_t before = writePages();
-    EXPECT_LT((writePages() - before) / count, 1500u);
-    writer->endDocument();
-    writer->finish();
+    for (const bool hasGroups : {false, true}) {
+        resetOutput();
+        const shared_ptr<IDocumentAssembly> assembly = IDocumentAssembly::create(root);
+        const shared_ptr<IOutputWriter> writer =
+            output->openWriter(assembly, root->getTempStore()->createTempObject()->createWriter());
+        writer->beginDocument(IDocument::create(root));
+        const auto writePages = [&] {
+            for (size_t i = 0; i < count; ++i) {
+                const shared_ptr<IPage> page = IPage::create(root);
+                if (hasGroups)
+                    appendGroups(*page->editContent());
+                writer->writePage(page);
+            }
+            return mallinfo2().uordblks;
+        };
+        const size_t before = writePages();
+        EXPECT_LT((writePages() - before) / count, 1500u) << hasGroups;
+        writer->endDocument();
+        writer->finish();
+    }
 }
 
 TEST_F(PDFOutput, documentWithoutPagesIsAFile) {

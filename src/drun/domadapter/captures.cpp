@@ -84,14 +84,14 @@ CPaintTask CCaptures::endCapture(bool place) {
     m_page.sentTransparency.reset();
     m_page.blackPointCompensation = eBPCNone;
     if (place)
-        co_await placeCapture(capture.form, capture.toDevice);
+        co_await placeCapture(capture.form, capture.toDevice, true);
 }
 
-CPaintTask CCaptures::placeCapture(dist_form* form, const rip_matrix& toDevice) {
+CPaintTask CCaptures::placeCapture(dist_form* form, const rip_matrix& toDevice, bool isLast) {
     // A form's stream counts on finding these as a page has them.
     co_await m_colors.setOverprint(false, false);
     state().paint_flags &= ~uint32_t{paint_stroke_adjust};
-    dist_form_placement placement{form, toDevice};
+    dist_form_placement placement{form, toDevice, isLast};
     const rip_status status = dev_ask<control::adapter_form_place>(m_ctx, placement);
     if (status != rip_status::handled)
         throw CEngineFailure{failed(status) ? status : rip_status::configurationerror};

@@ -26,8 +26,9 @@ public:
     void beginCaptureInPlace(ps_dict* entries, const Rect& deviceArea);
     // Does so for all that the clip shows.
     void beginCaptureInPlace();
+    // Releases the form when it places it.
     CPaintTask endCapture(bool place);
-    CPaintTask placeCapture(dist_form* form, const rip_matrix& toDevice);
+    CPaintTask placeCapture(dist_form* form, const rip_matrix& toDevice, bool isLast = false);
     // Returns what makes a group of such a form. The caller owns the reference.
     ps_value makeGroupAttributes(bool inCurrentSpace, bool isolated, bool knockout) const;
 

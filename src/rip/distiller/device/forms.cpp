@@ -14,6 +14,7 @@ namespace rip {
 
 struct dist_form {
     dist_object* object = nullptr;
+    size_t index = 0; // This is its place among the job's forms.
     rip_matrix matrix;
     float bbox[4] = {};
     // These are the form's own counts. While it is captured, they hold what the page had before.
@@ -35,11 +36,25 @@ constexpr const char* form_prefix = "Fm";
 
 // The engine's cache may keep a list longer than the job lasts, so lists point here weakly.
 struct job_forms {
-    std::deque<std::shared_ptr<dist_form>> all;
+    std::deque<std::shared_ptr<dist_form>> all; // Those that were released leave null, or no place at the end.
     // The form that was captured last mostly is a group that is about to be painted. The text of all forms would fill
     // the memory.
     const dist_form* last = nullptr;
     std::vector<dist_shown_glyph> text_of_last;
+
+    std::shared_ptr<dist_form> add() {
+        const std::shared_ptr<dist_form>& form = all.emplace_back(std::make_shared<dist_form>());
+        form->index = all.size() - 1;
+        return form;
+    }
+    // A page may paint millions of groups, each of them once.
+    void release(const dist_form& form) {
+        if (last == &form)
+            last = nullptr;
+        all[form.index].reset();
+        while (!all.empty() && !all.back())
+            all.pop_back();
+    }
 };
 
 // What a form's procedure finds in force, and may paint with. The stream has these values written into it, so it serves
@@ -244,7 +259,7 @@ rip_status open_capture(rip_context* ctx, dev_node* node) {
 
 rip_status begin_capture(dist_content& content, const form_record& description) {
     dist_state& state = content.state;
-    const std::shared_ptr<dist_form> form = state.part<job_forms>().all.emplace_back(std::make_shared<dist_form>());
+    const std::shared_ptr<dist_form> form = state.part<job_forms>().add();
     content.part<capture>().form = form;
     form->matrix = description.matrix;
     std::ranges::copy(description.bbox, form->bbox);
@@ -317,6 +332,8 @@ std::optional<rip_status> form_control(dist_content& content, const control_requ
     if (!placement->form)
         return rip_status::typecheck;
     RETURN_IF_FAILED(dist_form_paint(content, *placement->form, placement->to_device));
+    if (placement->is_last)
+        content.state.part<job_forms>().release(*placement->form);
     return rip_status::handled;
 }
 
@@ -450,7 +467,7 @@ rip_status dist_named_xobject_do(dist_content& content, dist_object& object) {
 dist_object* dist_form_find_appearance(dist_state& state, int32_t number, int32_t generation) {
     // The form that is asked for has mostly just been captured.
     for (const std::shared_ptr<dist_form>& form : std::views::reverse(state.part<job_forms>().all))
-        if (form->appearance == dist_old_reference{number, generation})
+        if (form && form->appearance == dist_old_reference{number, generation})
             return form->object;
     return nullptr;
 }

@@ -5,14 +5,15 @@
 
 namespace rip {
 
-// A form that has been captured. It lives until the job ends. control::adapter_form tells the address of the one that
-// is being captured.
+// A form that has been captured. It lives until the job ends or its last placement. control::adapter_form tells the
+// address of the one that is being captured.
 struct dist_form;
 
 // This is the argument of control::adapter_form_place.
 struct dist_form_placement {
     dist_form* form;
     rip_matrix to_device; // It maps from the form's own space, as the form's Matrix and the CTM give it.
+    bool is_last = false; // If true, the form is not placed again, and is released.
 };
 
 // The marks that follow go into the object, in the present user space and clip, until dist_form_end. The caller has put

@@ -288,7 +288,10 @@ rip_status dist_obj_merge_equal(dist_state& state, dist_object*& object) {
         *known = object;
         return rip_status::ok;
     }
-    dist_obj_discard(*object);
+    if (object == &state.writer->objects.back())
+        state.writer->objects.pop_back(); // A page may offer millions that are equal.
+    else
+        dist_obj_discard(*object);
     object = *known;
     return rip_status::ok;
 }

@@ -25,7 +25,7 @@ enum class dist_object_kind : uint8_t {
     encryption,
 };
 
-// An indirect object. It stays at its address until the job ends.
+// An indirect object. It stays at its address until the job ends, unless it turns out to equal another one.
 struct dist_object {
     dist_value value;                   // For a stream this is its dictionary, without Length.
     std::unique_ptr<dist_spool> stream; // This is null unless the object is a stream.
@@ -61,8 +61,8 @@ dist_spool& dist_obj_begin_stream(dist_state& state, dist_object& object);
 // the job draws or settles the form of the file, both leave the object to the end of the job.
 rip_status dist_obj_write(dist_state& state, dist_object& object);
 rip_status dist_obj_write_keep(dist_state& state, dist_object& object);
-// When an equal object (value and data) has been offered before, `object` becomes that one. Nothing may refer to the
-// object yet, and a new one has to be written next.
+// When an equal object (value and data) has been offered before, `object` becomes that one, and the offered one may be
+// gone. Nothing may refer to the object yet, and a new one has to be written next.
 rip_status dist_obj_merge_equal(dist_state& state, dist_object*& object);
 // Does the same, and writes a new object.
 rip_status dist_obj_write_shared(dist_state& state, dist_object*& object);
