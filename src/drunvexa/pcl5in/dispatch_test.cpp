@@ -163,6 +163,18 @@ TEST_F(Pcl5Layout, aLargePolygonCannotBeFilledForEver) {
     EXPECT_TRUE(document->getPage(1)->getContent());
 }
 
+// A row is repeated over the whole page by one command.
+TEST_F(Pcl5Layout, aLargePictureCannotBeRepeatedForEver) {
+    const std::string picture = "\033*p0x0Y\033*t600R\033*r5000s6000t1A\033*b5M" +
+                                withData("*b", std::string("\0\0\1\1\5\xff\xff", 7), 'W') + "\033*rC";
+    std::string job = "\033&u600D\033&f1y0X" + picture + "\033&f1X";
+    for (int i = 0; i < 300; ++i)
+        job += "\033&f2X";
+    const platform::scoped_environment second("VEXA_WORK_BUDGET", "1000000000");
+    EXPECT_EQ(pagesOf(picture + picture).size(), 1u);
+    EXPECT_EQ(errorOf([&] { pagesOf(job); }), errTooMuchWork);
+}
+
 // Ten business cards, whose picture is large and stands in a macro that the sheet's macro runs.
 TEST_F(Pcl5Layout, macrosMayShowALargePictureManyTimes) {
     std::string job = "\033&f1y0X\033*r1A";

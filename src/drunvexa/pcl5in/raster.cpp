@@ -15,6 +15,11 @@ void advanceRows(PCL5Context& context, const Point& step, uint32_t rows) {
     pcl5_set_cursor(context, {cursor.x + step.x * rows, cursor.y + step.y * rows});
 }
 
+void addRows(PCL5Context& context, ByteSpan row, uint32_t usedWidth, uint32_t count) {
+    context.budget.spendOnSamples(uint64_t{row.size()} * count, context.jobReader.tell());
+    context.device.addImageRows(row, usedWidth, count);
+}
+
 // Sends the decoder's row to the device, as often as the area has room for it.
 void deliverRows(PCL5Context& context, RasterArea& area, uint32_t count) {
     count = std::min(count, area.height - area.rows);
@@ -23,7 +28,7 @@ void deliverRows(PCL5Context& context, RasterArea& area, uint32_t count) {
     area.rows += count;
     const uint32_t dataWidth = area.decoder.getDataWidth();
     const bool hasFullWidth = context.mpe().rast_info.sizes.sourceWidth || (dataWidth == 0 && area.blankRowsShow);
-    context.device.addImageRows(area.decoder.getRow(), hasFullWidth ? area.width : std::max(dataWidth, 1u), count);
+    addRows(context, area.decoder.getRow(), hasFullWidth ? area.width : std::max(dataWidth, 1u), count);
 }
 
 void deliverBlankRows(PCL5Context& context, RasterArea& area, uint32_t count) {
@@ -41,7 +46,7 @@ void skipRows(PCL5Context& context, RasterArea& area, uint32_t count) {
     const bool hasFullWidth =
         context.mpe().rast_info.sizes.sourceWidth || !context.device.getRopMode().sourceTransparent;
     const Bytes row(area.decoder.getRow().size(), area.whiteByte);
-    context.device.addImageRows(row, hasFullWidth ? area.width : 1, count);
+    addRows(context, row, hasFullWidth ? area.width : 1, count);
 }
 
 void addPlane(PCL5Context& context, RasterArea& area, eCompression compression, ByteSpan data) {

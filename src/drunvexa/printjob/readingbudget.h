@@ -32,6 +32,12 @@ public:
         spend(elements * perElement, jobPosition, "a large path is painted too often");
     }
 
+    // Counts the samples of a picture's rows. A command of three bytes can repeat them over a whole page.
+    void spendOnSamples(uint64_t bytes, int64_t jobPosition) {
+        constexpr uint64_t perByte = 2;
+        spend(bytes * perByte, jobPosition, "large pictures are repeated too often");
+    }
+
     // Counts pages that end within macros. Each is drawn and written, however little it holds.
     void spendOnPages(uint32_t pages, int64_t jobPosition) {
         constexpr uint64_t perPage = 3'000 * platform::work_budget::per_mark;
