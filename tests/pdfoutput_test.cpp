@@ -204,31 +204,41 @@ TEST_F(PDFOutput, coloursThatTakeTooLongToCalculateEndTheFile) {
         domain += "0 1 ";
         rest += i < inks - 4 ? "pop " : "";
     }
-    const auto imageWith = [&](int repeats) {
+    const auto imagesWith = [&](int repeats, int images, int width) {
         std::string program = "{" + rest;
         for (int i = 0; i < repeats; ++i)
             program += "1 exch sub ";
-        Source source = photograph;
-        source.objects = {stream("/Subtype /Image /Width 60 /Height 60 /BitsPerComponent 8 /ColorSpace [/DeviceN [" +
-                                     names + "] /DeviceCMYK 7 0 R]",
-                                 noise(60 * 60 * inks)),
-                          stream("/FunctionType 4 /Domain [" + domain + "] /Range [0 1 0 1 0 1 0 1]", program + "}")};
+        Source source{
+            .page = photograph.page,
+            .objects = {stream("/FunctionType 4 /Domain [" + domain + "] /Range [0 1 0 1 0 1 0 1]", program + "}"),
+                        "[/DeviceN [" + names + "] /DeviceCMYK 6 0 R]"}};
+        for (int i = 0; i < images; ++i) {
+            const std::string name = "/I" + std::to_string(i) + " ";
+            const std::string size = "/Width " + std::to_string(width) + " /Height " + std::to_string(width + i);
+            source.content += "q 72 0 0 72 0 0 cm " + name + "Do Q ";
+            source.resources += name + std::to_string(8 + i) + " 0 R ";
+            source.objects.push_back(stream("/Subtype /Image /BitsPerComponent 8 /ColorSpace 7 0 R " + size,
+                                            noise(size_t(width) * size_t(width + i) * inks)));
+        }
+        source.resources = "/XObject << " + source.resources + ">>";
         return source.bytes();
     };
     const platform::scoped_environment budget("VEXA_WORK_BUDGET", "20000000");
     for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript}) {
         SCOPED_TRACE(format);
-        const auto errorWith = [&](int repeats) {
+        const auto errorWith = [&](int repeats, int images, int width) {
             const shared_ptr<IOutput> output = IOutput::create(root, format);
             if (format == eFormatPDF)
                 output->setPreset("PDF/A-1b");
             return errorOf([&] {
-                output->writeAssembly(open(imageWith(repeats)),
+                output->writeAssembly(open(imagesWith(repeats, images, width)),
                                       root->getTempStore()->createTempObject()->createWriter());
             });
         };
-        EXPECT_EQ(errorWith(10), 0);
-        EXPECT_EQ(errorWith(3000), errTooMuchWork);
+        EXPECT_EQ(errorWith(10, 1, 60), 0);
+        EXPECT_EQ(errorWith(3000, 1, 60), errTooMuchWork);
+        if (format == eFormatXPS) // Each large image makes room for itself.
+            EXPECT_EQ(errorWith(60, 3, 600), 0);
     }
 }
 

@@ -260,6 +260,8 @@ TEST_F(PdfReader, repairsDamagedFiles) {
         {"the catalogue's way to the pages", replace("/Pages 2", "/Pxges 2"), repaired},
         {"the catalogue, and no trailer", replace("/Catalog", "/Cxtalog").substr(0, good.find("xref\n")), repaired},
         {"an object's number", replace("trailer", "-1 0 obj\n<< >>\nendobj\ntrailer"), repaired},
+        {"the end of an update",
+         PdfText(onePage("")).withTable() + "4 0 obj\n" + stream("", square) + "\nendobj\nxref\n4 1\n", repaired},
         {"no damage, but comments after the end", good + "%%#PDF-BANNER\n%%Show job-id\n", ""},
     };
     for (const auto& c : cases)

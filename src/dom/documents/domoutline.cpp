@@ -22,9 +22,9 @@ public:
     const CClassID& getClassID() const override { return classid::CDOMOutlineEntry; }
     CEDLWString getLanguage() const override { return m_data.language; }
     void setLanguage(const CEDLWString& language) override { m_data.language = language; }
-    CEDLWString getTitle() const override { return m_data.title; }
+    CEDLWString getTitle() const override { return m_data.title ? *m_data.title : CEDLWString(); }
     void setTitle(const CEDLWString& title) override {
-        m_data.title = title;
+        m_data.title = std::make_shared<const CEDLWString>(title);
         countOutlineChange();
     }
     shared_ptr<IDOMTarget> getTarget() const override { return m_data.target; }

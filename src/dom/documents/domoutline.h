@@ -4,6 +4,7 @@
 #include "common/pdfobjects/pdfobjectstore.h"
 #include "dom/domcollection.h"
 
+#include <memory>
 #include <optional>
 
 namespace DIZ {
@@ -14,7 +15,7 @@ public:
     struct Data : CClassParams {
         DOM_RECORD(Data);
         CEDLWString language = u"und";
-        CEDLWString title;
+        std::shared_ptr<const CEDLWString> title; // Copies share it. Null stands for an empty one.
         shared_ptr<IDOMTarget> target;
         // The root is the bookmark's action as a PDF file has it, if the target doesn't say all of that.
         shared_ptr<DrunVexa::IPDFObjectStore> sourceAction;

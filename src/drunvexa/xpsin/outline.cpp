@@ -51,10 +51,12 @@ int32_t startOutlineEntry(DizXMLParser& parser, DizName name, DizName ns, const 
         return -1;
     CAttributeReader attributes(name, ns, list);
     IDOMOutlineEntry::Data entry;
+    CEDLWString title;
     int32_t level = 1;
     attributes.optional(names.OutlineLevel, attr_positive_int, level);
     const char* target = attributes.requiredText(names.OutlineTarget);
-    attributes.required(names.Description, attr_wide_string, entry.title);
+    attributes.required(names.Description, attr_wide_string, title);
+    entry.title = std::make_shared<const CEDLWString>(std::move(title));
     entry.language = structure->outline->getLanguage(); // XML elements inherit it.
     attributes.optional(names.lang, attr_language, entry.language, xmlNamespace());
     attributes.finish();

@@ -50,9 +50,10 @@ std::string read_part(rip_context* ctx, ps_file* file, int64_t position) {
 // What the last "startxref" says; 0 when the file doesn't end as it should.
 int64_t find_startxref(rip_context* ctx, ps_file* file) {
     const std::string tail = read_part(ctx, file, std::max<int64_t>(file_length(ctx, file) - 4096, 0));
-    // Comments may follow, such as the instructions in the banner pages of print servers.
+    // Comments may follow, such as the instructions in the banner pages of print servers. Objects belong to an update
+    // that has lost its end, and the file would look as it did before that.
     const size_t end = tail.rfind("%%EOF");
-    if (end == std::string::npos)
+    if (end == std::string::npos || tail.find(" obj", end) != std::string::npos)
         return 0;
     size_t at = tail.rfind("startxref", end);
     if (at == std::string::npos)

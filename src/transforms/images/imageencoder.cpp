@@ -92,6 +92,11 @@ enum class eOnDamage { stop, hideRest, hideRestByAlpha };
 
 using WorkOfPage = std::shared_ptr<std::atomic<uint64_t>>;
 
+void throwIfSpent(const platform::work_budget& budget) {
+    if (budget.is_spent())
+        throwError(errTooMuchWork, "the colours of images take too long to calculate");
+}
+
 // Reads an image up to its first damaged row. There it throws, or it hides the rest, as the painter leaves it out: all
 // samples become 0. That hides the rows of a mask and of an image with alpha; any other has to be given alpha, and must
 // have 8 or 16 bits for it. An abort stops the reading, too, as a huge image takes long to encode.
@@ -101,7 +106,7 @@ public:
                  const WorkOfPage& workOfPage)
         : m_source(source), m_abort(abort), m_stops(onDamage == eOnDamage::stop),
           m_addAlpha(onDamage == eOnDamage::hideRestByAlpha), m_row(source->getRowBytes()),
-          m_work(0, uint64_t{source->getWidth()} * source->getHeight() / 10) {
+          m_room(source->getWidth() * workPerPixel * source->getHeight()) {
         m_work.share(workOfPage, 0);
     }
     ~CCutOffFrame() override { static_cast<void>(m_work.settle()); }
@@ -141,16 +146,19 @@ private:
     // Some frames tell of damage as a loss, others throw. An image without any sound row throws here, too.
     void readSource() {
         const uint64_t losses = countReportedLosses(lossImageInPart);
-        const platform::work_scope scope(m_work);
+        const uint64_t before = m_counter.left();
         try {
+            const platform::work_scope scope(m_counter);
             m_source->readScanLine(m_row.data(), m_row.size());
         } catch (const IEDLError& error) {
             if (m_stops || m_soundRows == 0 || !isDamage(error))
                 throw;
             reportLoss(lossImageInPart);
         }
-        if (m_work.is_spent())
-            throwError(errTooMuchWork, "the colours of images take too long to calculate");
+        const uint64_t work = before - m_counter.left(), expected = std::min(work, m_room);
+        m_room -= expected;
+        static_cast<void>(m_work.spend(work - expected));
+        throwIfSpent(m_work);
         m_cutOff = countReportedLosses(lossImageInPart) != losses;
         if (m_cutOff && (m_stops || missesTooMuch()))
             throwError(errImageDecode);
@@ -171,7 +179,11 @@ private:
     std::vector<uint8_t> m_row;
     uint32_t m_soundRows = 0;
     bool m_cutOff = false;
-    // The colour of a pixel is calculated in some hundred steps, for which a tenth of a pixel's usual room suffices.
+    // The colour of a pixel is calculated in some hundred steps. Only what goes beyond that counts for the page, or its
+    // sum would have another limit with each image.
+    static constexpr uint64_t workPerPixel = 500;
+    uint64_t m_room;
+    platform::work_budget m_counter{UINT64_MAX};
     platform::work_budget m_work; // It is shared with the other images of the page.
 };
 
@@ -233,6 +245,9 @@ public:
         const std::vector<CImageCollector::CUse>& uses = collector->uses;
         m_workOfPage = std::make_shared<std::atomic<uint64_t>>();
         runInParallel(uses.size(), [&](size_t i) { transform(uses[i].image, uses[i].state); });
+        platform::work_budget ofAllImages;
+        ofAllImages.share(m_workOfPage, 0);
+        throwIfSpent(ofAllImages);
         State below = state;
         below.note = CTransformNote::of<CFilledCache>();
         return CTransformCommon::transform(node, changed, descend, below);
