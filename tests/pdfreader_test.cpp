@@ -571,10 +571,12 @@ TEST_F(PdfReader, findsTheResourcesOfAKindThatIsGivenTwice) {
     const auto form = [](const std::string& content) { return stream("/Subtype /Form /BBox [0 0 8 4]", content); };
     for (const char* resources : {
              "/XObject << /B 6 0 R >> /XObject << /A 5 0 R >>", "/XObject << /A 5 0 R >> /XObject << /B 6 0 R >>",
-             "/XObject << /A 6 0 R >> /XObject << /B 6 0 R >> /XObject << /A 5 0 R >>", // the last one counts
+             "/XObject << /A 6 0 R >> /XObject << /B 6 0 R >> /XObject << /A 5 0 R >>",          // the last one counts
+             "/XObject 7 0 R /XObject << /A 5 0 R >>", "/XObject << /A 5 0 R >> /XObject 7 0 R", // one is an object
          })
-        EXPECT_EQ(draw(PdfText(onePage("/A Do", resources, "", {form(square), form("0 0 8 4 re f")})).withTable()),
-                  squarePicture)
+        EXPECT_EQ(
+            draw(PdfText(onePage("/A Do", resources, "", {form(square), form("0 0 8 4 re f"), "<< >>"})).withTable()),
+            squarePicture)
             << resources;
 }
 

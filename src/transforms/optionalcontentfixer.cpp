@@ -123,6 +123,9 @@ private:
     // Documents may nest layers deeper than transforms, which recurse, can go. Most pages have no others than these.
     bool settleGroupsInside(const Node& root) const {
         bool changed = false;
+        // Thousands of groups in a row may share a membership of thousands of layers.
+        shared_ptr<IOptionalContentDetails> latest;
+        bool isLatestVisible = true;
         CTreeWalk walk(false, false);
         for (Node node = root; node; node = walk.next()) {
             const eDOMNodeType type = node->getNodeType();
@@ -131,7 +134,11 @@ private:
                     ? getUnsettled(static_cast<IDOMGroup&>(*node).getOptionalContentDetails())
                     : nullptr;
             changed |= bool(layers);
-            if (layers && !isVisible(layers)) {
+            if (layers && layers != latest) {
+                latest = layers;
+                isLatestVisible = isVisible(layers);
+            }
+            if (layers && !isLatestVisible) {
                 tellOfHidden(*layers);
                 node->getParentNode()->extractChild(node);
                 continue;

@@ -122,6 +122,7 @@ void CDomDevice::resetForPage() {
     m_drawnSoftMasks.clear();
     m_nextSoftMask = {};
     m_softMask = {};
+    m_layers.clear(); // They tell which layers were visible when they were read.
 }
 
 bool CDomDevice::hasTransparency() const {
@@ -284,7 +285,20 @@ private:
 
 } // namespace
 
+// A plan's marks may all name one membership of thousands of layers, which takes long to read and much room.
 shared_ptr<IOptionalContentDetails> CDomDevice::makeOptionalContentDetails(rip::ps_value content) {
+    if (!rip::pdf_is_ref(content))
+        return readOptionalContentDetails(content);
+    const auto number = uint64_t(content.as<rip::pdf_reference>()->number);
+    shared_ptr<IOptionalContentDetails> details;
+    if (!m_layers.contains(number, details)) {
+        details = readOptionalContentDetails(content);
+        m_layers.insert(number, details);
+    }
+    return details;
+}
+
+shared_ptr<IOptionalContentDetails> CDomDevice::readOptionalContentDetails(rip::ps_value content) {
     const rip::ps_holder held(m_context, resolve(content));
     if (!rip::ps_is_dict(held.get()))
         return nullptr;

@@ -147,7 +147,8 @@ public:
     // Returns null if the value is no CMap, or a damaged one.
     shared_ptr<CDomDvToUnicode> makeToUnicode(rip::ps_value cmap, bool simpleFont);
 
-    // ----- layers: of an /OC entry as it stands. Null when there is none, or the document doesn't know it.
+    // ----- layers: of an /OC entry as it stands. Null when there is none, or the document doesn't know it. All content
+    // that names the same object shares them.
     shared_ptr<IOptionalContentDetails> makeOptionalContentDetails(rip::ps_value content);
 
     // ----- the document's objects that travel with the page. References in them become far references.
@@ -204,6 +205,7 @@ private:
     class CCachedFormCache;
     class CColourSpaceReader;
 
+    shared_ptr<IOptionalContentDetails> readOptionalContentDetails(rip::ps_value content);
     // Throws errBadColorSpace for a damaged profile, and for one that documents may not use.
     shared_ptr<DIZ::IDOMColorSpaceICCBased> makeICCBasedSpace(const uint8_t* bytes, size_t length);
     shared_ptr<DIZ::IDOMColorSpace> replaceAlternate(DIZ::IDOMColorSpaceDeviceN& space,
@@ -275,7 +277,8 @@ private:
     shared_ptr<DIZ::IDOMPathGeometry> m_unitSquare;
     shared_ptr<CPdfObjectAccessor> m_accessor;
     std::unique_ptr<CParentTreeReader> m_parentTree;
-    DIZ::CEDLCache<shared_ptr<IPDFObject>> m_propertyLists{100}; // The key is the object number.
+    DIZ::CEDLCache<shared_ptr<IPDFObject>> m_propertyLists{100};       // The key is the object number.
+    DIZ::CEDLCache<shared_ptr<IOptionalContentDetails>> m_layers{100}; // Those of this page, by object number.
 
     static constexpr uint64_t mostFonts = 500;
     // The key is a hash of the bytes.

@@ -138,6 +138,15 @@ TEST_F(MarkedContent, layersNestAsDeepAsGraphicsStates) {
     EXPECT_EQ(marks, 2 * depth);
 }
 
+// A membership may list thousands of layers, and each mark of a plan name it.
+TEST_F(MarkedContent, marksOfTheSameLayersShareWhatTellsOfThem) {
+    const shared_ptr<IDOMFixedPage> page = drawTagged("/OC/L BDC @1 EMC /OC/L BDC @2 EMC");
+    const auto* first = dynamic_cast<const IDOMGroup*>(contentOf(*page).firstChild());
+    const auto* second = dynamic_cast<const IDOMGroup*>(contentOf(*page).lastChild());
+    ASSERT_TRUE(first && second && first != second && first->getOptionalContentDetails());
+    EXPECT_EQ(first->getOptionalContentDetails(), second->getOptionalContentDetails());
+}
+
 TEST_F(MarkedContent, aFormHasItsOwnMarksWhetherItIsRecordedOrRunInPlace) {
     const std::string group = "/Group<</S/Transparency>>", tagged = "EMC /S<</MCID 0>> BDC @1";
     const struct {

@@ -781,10 +781,11 @@ static ps_value dict_close(rip_context* ctx, scan_state& state) {
     // From the top down, so that the first of equal keys stays.
     for (; ctx->op > mark; ctx->op -= 2) {
         // Some writers give a page two dictionaries of colour spaces, say, each with a part of them. Others repeat
-        // those of earlier pages before its own, so what the last one says of a name counts.
-        const bool may_join = ctx->params.repair_broken_pdf && ps_is_dict(ctx->op[0]);
-        const ps_value later = may_join ? ps_dict_get(dict, ctx->op[-1]) : ps_no_value;
-        if (ps_is_dict(later))
+        // those of earlier pages before its own, so what the last one says of a name counts. Where the first is an
+        // object of its own, which can't be read here, the last one has what the writer added.
+        const bool may_join = ps_is_dict(ctx->op[0]) || ctx->op[0].is_object(type_pdf_reference);
+        const ps_value later = may_join && ctx->params.repair_broken_pdf ? ps_dict_get(dict, ctx->op[-1]) : ps_no_value;
+        if (ps_is_dict(later) && ps_is_dict(ctx->op[0]))
             add_missing(ctx, ctx->op[0].as<ps_dict>(), later.as<ps_dict>());
         if (ps_is_dict(later) || failed(ps_dict_put(ctx, dict, ctx->op[-1], ctx->op[0])))
             ps_unref(ctx, ctx->op[0]);
