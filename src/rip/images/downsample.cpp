@@ -70,6 +70,8 @@ protected:
     }
     // The source column at which an output column begins.
     size_t edge(int32_t column) const { return static_cast<size_t>(std::lround(column * hstep)); }
+    // Tells whether the row being added is the last one that the next output row covers.
+    bool is_last_row() const { return rows_taken + 1 >= std::lround((rows_made + 1) * vstep); }
 
 private:
     std::deque<std::vector<uint8_t>> finished;
@@ -121,7 +123,7 @@ private:
         const bool in_middle = rows_taken == middle;
         if (in_middle || painted)
             choose(row, painted, in_middle);
-        if (rows_taken + 1 < std::lround((rows_made + 1) * vstep))
+        if (!is_last_row())
             return;
         uint8_t* out = new_row();
         for (size_t i = 0; i < chosen.size(); ++i)
@@ -170,7 +172,7 @@ private:
         if (painted)
             add_hidden(row, painted);
         ++rows_in_band;
-        if (rows_taken + 1 < std::lround((rows_made + 1) * vstep))
+        if (!is_last_row())
             return;
         uint8_t* out = new_row();
         for (int32_t x = 0; x < target.width; ++x) {
@@ -232,7 +234,7 @@ private:
         if (painted)
             count_hidden(row, painted);
         ++rows_in_band;
-        if (rows_taken + 1 < std::lround((rows_made + 1) * vstep))
+        if (!is_last_row())
             return;
         uint8_t* out = new_row();
         size_t start = 0;
