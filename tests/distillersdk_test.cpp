@@ -228,6 +228,45 @@ TEST_F(DistillerSDK, optionsReachTheFile) {
         EXPECT_THROW(distiller->setParameter(key, value), IEDLError) << key;
 }
 
+// They share an engine, whose number `currentcontext` tells, as long as that is as good as new.
+TEST_F(DistillerSDK, documentsThatFollowEachOtherSeeNothingOfEachOther) {
+    const struct {
+        const char *before, *sign;
+        bool shares = true;
+    } cases[] = {
+        {"userdict /x 1 put", "userdict /x known"},
+        {"true setglobal globaldict /x 1 put", "globaldict /x known"},
+        {"/x 256 array /Encoding defineresource pop", "/x /Encoding resourcestatus dup { exch pop exch pop } if"},
+        {"<< /MaxPatternItem 7 >> setuserparams", "currentuserparams /MaxPatternItem get 7 eq"},
+        {"mark 0 7 7 setcacheparams", "currentsystemparams /MaxFontCache get 65536 eq"},
+        {"<< /ColorImageResolution 77 >> setdistillerparams", "currentdistillerparams /ColorImageResolution get 77 eq"},
+        {"=string 0 (leak) putinterval", "=string 0 4 getinterval (leak) eq"},
+        {"7 srand", "rrand 7 eq"},
+        {"/Courier findfont dup length dict copy /Courier exch definefont pop", "/Courier findfont /FID known not"},
+        {"{ 1 0 div } stopped clear", "$error /newerror get"},
+        {"<< /EndPage { pop pop true } /x 1 >> setpagedevice", "currentpagedevice /x known"},
+        {"showpage showpage", "<< /BeginPage { userdict exch /pages exch put } >> setpagedevice pages 0 ne"},
+        {"true 0 startjob pop userdict /x 1 put", "userdict /x known", false},
+        {"(%ram%x) (w) file closefile", "(%ram%x) status", false},
+        {"(%temp%x) (w) file closefile", "(%temp%x) status", false},
+        {"(%ram%) << /Searchable false >> setdevparams", "(%ram%) currentdevparams /Searchable get not", false},
+        {"userdict /x 1 put showpage 1 0 div", "userdict /x known", false},
+    };
+    // Draws a rectangle that lies at 1 when the operand is true, and is as wide as the engine's number.
+    const auto draw = [this](const std::string& program) {
+        const std::string text = convert(program + " { 1 } { 0 } ifelse 0 currentcontext 7 rectfill showpage").text();
+        const size_t end = text.find(" 7 re"), start = text.rfind("gs ", end);
+        return end == text.npos ? text : text.substr(start, end - start);
+    };
+    for (const auto& c : cases) {
+        root->clearCaches();
+        const std::string before = draw(c.before + std::string(" false")), after = draw(c.sign);
+        EXPECT_TRUE(before.starts_with("gs 0 0 ") || !c.shares) << c.before << ": " << before;
+        EXPECT_TRUE(after.starts_with("gs 0 0 ")) << c.before << ": " << after;
+        EXPECT_EQ(before == after, c.shares) << c.before;
+    }
+}
+
 TEST_F(DistillerSDK, typedOptionsReachTheFile) {
     distiller->setDocumentInfo(eInfoTitle, "Tiles");
     distiller->setDocumentInfo(eInfoAuthor, "Ann");

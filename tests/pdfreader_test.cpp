@@ -570,13 +570,19 @@ TEST_F(PdfReader, lineStylesMayHaveDecimals) {
 TEST_F(PdfReader, findsTheResourcesOfAKindThatIsGivenTwice) {
     const auto form = [](const std::string& content) { return stream("/Subtype /Form /BBox [0 0 8 4]", content); };
     for (const char* resources : {
-             "/XObject << /B 6 0 R >> /XObject << /A 5 0 R >>", "/XObject << /A 5 0 R >> /XObject << /B 6 0 R >>",
-             "/XObject << /A 6 0 R >> /XObject << /B 6 0 R >> /XObject << /A 5 0 R >>",          // the last one counts
-             "/XObject 7 0 R /XObject << /A 5 0 R >>", "/XObject << /A 5 0 R >> /XObject 7 0 R", // one is an object
+             "/XObject << /B 6 0 R >> /XObject << /A 5 0 R >>",
+             "/XObject << /A 5 0 R >> /XObject << /B 6 0 R >>",
+             "/XObject << /A 6 0 R >> /XObject << /B 6 0 R >> /XObject << /A 5 0 R >>", // the last one counts
+             // Object 7 has another A.
+             "/XObject 7 0 R /XObject << /A 5 0 R >>",
+             "/XObject << /B 6 0 R >> /XObject 8 0 R",
+             "/XObject 8 0 R /XObject << /B 6 0 R >>",
+             "/XObject 7 0 R /XObject 8 0 R",
          })
-        EXPECT_EQ(
-            draw(PdfText(onePage("/A Do", resources, "", {form(square), form("0 0 8 4 re f"), "<< >>"})).withTable()),
-            squarePicture)
+        EXPECT_EQ(draw(PdfText(onePage("/A Do", resources, "",
+                                       {form(square), form("0 0 8 4 re f"), "<< /A 6 0 R >>", "<< /A 5 0 R >>"}))
+                           .withTable()),
+                  squarePicture)
             << resources;
 }
 

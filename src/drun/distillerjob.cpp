@@ -7,9 +7,11 @@
 #include "controller/edlerror.h"
 #include "controller/values/edltime.h"
 #include "rip/distiller/document/thumbnails.h"
+#include "rip/fonts/installed.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
 #include "rip/kernel/shortage.h"
+#include "rip/kernel/traces.h"
 
 namespace DIZ {
 
@@ -54,28 +56,34 @@ int64_t getStreamLength(const shared_ptr<IInputStream>& stream) {
     return random->getLength();
 }
 
+} // namespace
+
 class CDistillerJob {
 public:
     CDistillerJob(const shared_ptr<ISession>& session, const CEDLString& fontDirectory,
-                  const CEDLString& resourceDirectory, const CDistillerRecord& record = {},
-                  const CEDLString& serverSetUp = {})
-        : m_record(record), m_engine(session) {
-        m_engine.startDrun({.startFile = "%lib%distinit.ps",
-                            .job = &m_record,
-                            .fontDirectory = fontDirectory,
-                            .resourceDirectory = resourceDirectory});
-        m_engine.runPostScript(serverSetUp);
-        if (failed(registerDistillerOperators(m_engine.getContext(), m_record)))
-            throwError(errUndefined);
+                  const CEDLString& resourceDirectory, const CDistillerServer& server = {})
+        : m_server(server), m_start{.startFile = "%lib%distinit.ps",
+                                    .job = &m_record,
+                                    .fontDirectory = fontDirectory,
+                                    .resourceDirectory = resourceDirectory},
+          m_engine(session) {
+        m_engine.startDrun(m_start);
+        m_engine.runPostScript(server.definitions);
+        m_traces.emplace(m_engine.getContext());
     }
 
     void runAlone(const CEDLString& text) {
+        registerOperators();
         m_engine.runPostScript(text);
         finish();
     }
 
     void convert(const shared_ptr<IInputStream>& input, const shared_ptr<IOutputStream>& output,
                  const DistillerSettings& settings) {
+        m_record = {settings.pageFilterLow, settings.pageFilterHigh, settings.commentHandler};
+        m_engine.runPostScript(m_server.device);
+        m_traces->begin_job();
+        registerOperators();
         const CEDLString setUp = makeDistillerSetUp(settings, getPDFDate());
         // The engine wants to seek and to take a failed file back, which the caller's stream may not allow.
         const shared_ptr<IEDLTempStoreObject> file = m_engine.getSession()->getTempStore()->createTempObject();
@@ -118,7 +126,28 @@ public:
             throwError(errNoPages);
     }
 
+    const CDistillerServer& getServer() const { return m_server; }
+    uint64_t getEngineMemory() const { return rip::rip_instance_memory(m_engine.getContext()); }
+    // Makes the engine ready for another conversion after one that has succeeded. Returns false when it can't be.
+    bool startAgain() {
+        if (m_record.pageRangeFinished || !m_traces->wipe())
+            return false;
+        m_engine.forgetJob();
+        m_engine.setProgressMonitor(nullptr);
+        rip::forget_job_fonts(m_engine.getContext());
+        m_record = {};
+        m_progress = nullptr;
+        m_size = 0;
+        m_engine.startDrun(m_start);
+        return true;
+    }
+
 private:
+    void registerOperators() {
+        if (failed(registerDistillerOperators(m_engine.getContext(), m_record)))
+            throwError(errUndefined);
+    }
+
     void installFonts(const CDistillerFontMap& fonts) {
         if (fonts.entries().empty())
             return;
@@ -228,21 +257,34 @@ private:
             m_progress->tick();
     }
 
+    const CDistillerServer m_server;
     CDistillerRecord m_record;
+    const CDrunStart m_start;
     CDrunInstance m_engine;
+    std::optional<rip::job_traces> m_traces;
     int64_t m_size = 0; // So many bytes of the job have been read.
     shared_ptr<DrunVexa::IProgressTick> m_progress;
 };
 
-} // namespace
+CDistillerJobs::CDistillerJobs(const shared_ptr<ISession>& session) : m_session(session) {}
+CDistillerJobs::~CDistillerJobs() = default;
+void CDistillerJobs::clear() { m_idle.clear(); }
 
-void beginDistillerJob(const shared_ptr<ISession>& session, const shared_ptr<IInputStream>& input,
-                       const shared_ptr<IOutputStream>& output, const DistillerSettings& settings) {
+void CDistillerJobs::convert(const shared_ptr<IInputStream>& input, const shared_ptr<IOutputStream>& output,
+                             const DistillerSettings& settings) {
     if (!input || !output)
         throwError(errBadArguments);
-    const CDistillerRecord record{settings.pageFilterLow, settings.pageFilterHigh, settings.commentHandler};
-    CDistillerJob(session, settings.fontDevice, settings.resourceDevice, record, makeDistillerServer(settings))
-        .convert(input, output, settings);
+    const CDistillerServer server = makeDistillerServer(settings);
+    const bool hasOwnFonts =
+        !settings.fontDevice.empty() || !settings.resourceDevice.empty() || !settings.fontMap.entries().empty();
+    std::unique_ptr<CDistillerJob> job;
+    if (!hasOwnFonts)
+        job = m_idle.take([&](const auto& idle) { return idle->getServer() == server; });
+    if (!job)
+        job = std::make_unique<CDistillerJob>(m_session, settings.fontDevice, settings.resourceDevice, server);
+    job->convert(input, output, settings);
+    if (!hasOwnFonts && job->startAgain())
+        m_idle.keep(std::move(job));
 }
 
 void writeDistillerStubs(const shared_ptr<ISession>& session, const CDistillerFontMap& fonts,

@@ -181,17 +181,20 @@ CEDLString makeImageParameters(const CEDLString& kind, const CImageSettings& ima
     return text;
 }
 
-CEDLString makeDistillerServer(const DistillerSettings& settings) {
-    CEDLString text = "true 0 startjob pop\n<< /TrueTypeNotDef true >> setuserparams\n"
-                      "$error /SubstituteFont distillerstuff /SubstituteFont get put\n";
+CDistillerServer makeDistillerServer(const DistillerSettings& settings) {
+    const auto runAsServer = [](const CEDLString& text) {
+        return "true 0 startjob pop\n" + text + "false 0 startjob pop\n";
+    };
+    CEDLString definitions = "<< /TrueTypeNotDef true >> setuserparams\n"
+                             "$error /SubstituteFont distillerstuff /SubstituteFont get put\n";
     if (settings.runPJLProcset)
-        text += "(%lib%distpjl.ps) run\n";
+        definitions += "(%lib%distpjl.ps) run\n";
     if (settings.runPrologueProcset)
-        text += "(%lib%distprologue.ps) run\n";
+        definitions += "(%lib%distprologue.ps) run\n";
     // If a job set the resolution, its `grestoreall` would bring the earlier page device back and lose the page.
-    if (settings.resolution != 0)
-        text += "<< /HWResolution [ " + formatReal(settings.resolution) + " dup ] >> setpagedevice ";
-    return text + "false 0 startjob pop\n";
+    const CEDLString resolution =
+        settings.resolution == 0 ? "" : "/HWResolution [ " + formatReal(settings.resolution) + " dup ] ";
+    return {runAsServer(definitions), runAsServer("<< " + resolution + ">> setpagedevice\n")};
 }
 
 CEDLString makeDistillerSetUp(const DistillerSettings& settings, const CEDLString& pdfDate) {

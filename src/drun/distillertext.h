@@ -22,9 +22,15 @@ CEDLString makeJPEGDictionary(DrunVexa::eJPEGQuality quality, float qFactor);
 // Returns the distiller's parameters for one kind of image, which is "Color", "Gray" or "Mono".
 CEDLString makeImageParameters(const CEDLString& kind, const DrunVexa::CImageSettings& images);
 
-// Returns what all jobs of the stream find, whatever those before them have done. It runs before all else, as a part of
-// the job server.
-CEDLString makeDistillerServer(const DrunVexa::DistillerSettings& settings);
+// What all programs of a job find, whatever those before them have done. It runs before all else, as a part of the job
+// server.
+struct CDistillerServer {
+    CEDLString definitions; // These are made once in an engine.
+    CEDLString device;      // This sets the page device anew before each job.
+
+    bool operator==(const CDistillerServer&) const = default;
+};
+CDistillerServer makeDistillerServer(const DrunVexa::DistillerSettings& settings);
 // Returns what precedes the job: the parameters and the document information.
 CEDLString makeDistillerSetUp(const DrunVexa::DistillerSettings& settings, const CEDLString& pdfDate);
 

@@ -164,7 +164,9 @@ void CDrunInstance::startDrun(const CDrunStart& start) {
     if (m_running)
         throwError(errUndefined);
     m_messages.clear();
+    m_lastEngineError = 0;
     m_interrupted = false;
+    m_files.forgetFailures();
     m_start = start;
     m_context->dom = start.pageContext;
     m_context->capture = start.hostRecord;
@@ -205,11 +207,15 @@ void CDrunInstance::endJob() {
         throwError(errUndefined);
     m_lastEngineError = 0;
     endInput();
+    forgetJob();
+    checkForErrors(true);
+}
+
+void CDrunInstance::forgetJob() {
     releaseFonts(m_context);
     m_context->dom = nullptr;
     m_files.removeAllFiles();
     m_running = false;
-    checkForErrors(true);
 }
 
 void CDrunInstance::runPostScript(std::string_view text) {

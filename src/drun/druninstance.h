@@ -31,11 +31,11 @@ struct CDrunStart {
 // One thread at a time uses an instance. Drop it after an error: an engine that was stopped only skips its input.
 //
 // idle -> running   startDrun
-// running -> idle   endJob
+// running -> idle   endJob, forgetJob
 //
 // The interpreter starts with the first job only, and takes back at the end of each what it has done. So all jobs of an
-// instance have the same start-up file and folders. None of them may run programs that come with documents, which can
-// change the interpreter for good.
+// instance have the same start-up file and folders. Programs that come with documents can change the interpreter for
+// good: whoever runs them asks rip::job_traces before the next job.
 class CDrunInstance {
 public:
     explicit CDrunInstance(const shared_ptr<ISession>& session);
@@ -46,6 +46,8 @@ public:
     void startDrun(const CDrunStart& start = {});
     // Throws errRIP when anything failed during the job.
     void endJob();
+    // Drops the files of a job that has ended with endInput.
+    void forgetJob();
 
     // Runs the text. It must end with white space, or the scanner still waits for the rest of its last token.
     void runPostScript(std::string_view text);

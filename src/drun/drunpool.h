@@ -75,4 +75,43 @@ private:
     unsigned m_lent = 0;
 };
 
+// Jobs that have finished with their documents wait here for the next ones.
+template<class Job> class CIdleJobs {
+public:
+    // The result is null when none of them fits.
+    template<class F> Job take(F&& fits) {
+        const std::lock_guard lock(m_lock);
+        const auto found = std::find_if(m_jobs.rbegin(), m_jobs.rend(), fits);
+        if (found == m_jobs.rend())
+            return nullptr;
+        Job job = std::move(*found);
+        m_jobs.erase(std::next(found).base());
+        return job;
+    }
+
+    // A large document leaves an engine that isn't worth keeping.
+    void keep(Job job) {
+        constexpr uint64_t mostMemory = uint64_t(16) << 20;
+        if (job->getEngineMemory() > mostMemory)
+            return;
+        const std::lock_guard lock(m_lock);
+        if (m_jobs.size() < mostJobs())
+            m_jobs.push_back(std::move(job));
+    }
+
+    void clear() {
+        std::vector<Job> dead;
+        const std::lock_guard lock(m_lock);
+        dead.swap(m_jobs);
+    }
+
+private:
+    // About so many short documents are read at the same time. Each waiting engine takes 4 to 5 MB, and reserves
+    // addresses, which pages need where they are short.
+    static size_t mostJobs() { return platform::address_space_limit() == UINT64_MAX ? 4 : 1; }
+
+    std::mutex m_lock; // It guards the jobs.
+    std::vector<Job> m_jobs;
+};
+
 } // namespace DIZ

@@ -30,6 +30,7 @@ public:
     // These throw what first kept one of the host's streams from being read or written, if anything did, and forget it.
     void rethrowReadFailure();
     void rethrowWriteFailure();
+    void forgetFailures() { m_failures = {}; }
 
     // Returns a row for the engine's device table. This object must live as long as the instance.
     rip::fs_device getDevice(const char* name) const;

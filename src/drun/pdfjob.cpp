@@ -15,7 +15,6 @@
 #include "dom/documents/domsecurity.h"
 #include "drunvexa/pagelevelmetadata.h"
 #include "controller/messages/progressmonitor.h"
-#include "platform/memory.h"
 #include "rip/fonts/installed.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
@@ -103,11 +102,6 @@ end
 
 constexpr uint32_t defaultResourceLimit = 100000;
 
-// About so many short files are read at the same time. Each waiting engine takes 4 to 5 MB, and reserves addresses,
-// which pages need where they are short.
-size_t mostIdle() { return platform::address_space_limit() == UINT64_MAX ? 4 : 1; }
-constexpr uint64_t mostIdleBytes = uint64_t(16) << 20;
-
 // Nothing is drawn outside the media box. Absent when the two have nothing in common.
 Rect cutToMedia(const Rect& box, const Rect& media) {
     const double left = std::max(box.x, media.x), right = std::min(box.x + box.width, media.x + media.width);
@@ -148,7 +142,7 @@ void CPDFInputJob::close() {
     rip::forget_job_fonts(m_context);
 }
 
-bool CPDFInputJob::holdsMuchMemory() const { return rip::rip_instance_memory(m_context) > mostIdleBytes; }
+uint64_t CPDFInputJob::getEngineMemory() const { return rip::rip_instance_memory(m_context); }
 
 void CPDFInputJob::open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, const CPDFJobSettings& settings) {
     if (!settings.stream || !settings.objectStoreId || settings.renderingIntent < 0 || settings.renderingIntent > 3)
@@ -372,14 +366,7 @@ shared_ptr<IDOMFixedPage> CPDFInputJob::runPage(uint32_t page, const CEDLString&
 
 shared_ptr<CPDFInputJob> CPDFInputJobs::begin(const shared_ptr<DrunVexa::IProgressMonitor>& monitor,
                                               const CPDFJobSettings& settings) {
-    shared_ptr<CPDFInputJob> job;
-    {
-        const std::lock_guard guard(m_lock);
-        if (!m_idle.empty()) {
-            job = std::move(m_idle.back());
-            m_idle.pop_back();
-        }
-    }
+    shared_ptr<CPDFInputJob> job = m_idle.take([](const auto&) { return true; });
     if (!job)
         job = new CRCObjectSingle<CPDFInputJob>(m_session);
     job->open(monitor, settings);
@@ -392,17 +379,7 @@ void CPDFInputJobs::end(shared_ptr<CPDFInputJob> job) {
     } catch (const std::exception&) {
         return;
     }
-    if (job->holdsMuchMemory())
-        return;
-    const std::lock_guard guard(m_lock);
-    if (m_idle.size() < mostIdle())
-        m_idle.push_back(std::move(job));
-}
-
-void CPDFInputJobs::clear() {
-    std::vector<shared_ptr<CPDFInputJob>> dead;
-    const std::lock_guard guard(m_lock);
-    dead.swap(m_idle);
+    m_idle.keep(std::move(job));
 }
 
 std::vector<int64_t> getIncrementalOffsets(const shared_ptr<ISession>& session,

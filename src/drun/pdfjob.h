@@ -3,13 +3,13 @@
 #pragma once
 
 #include "drun/druninstance.h"
+#include "drun/drunpool.h"
 #include "drun/fontloaders.h"
 #include "drun/pdfinventory.h"
 
 #include "dom/domtypes.h"
 
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <set>
 #include <vector>
@@ -54,8 +54,7 @@ public:
     void open(const shared_ptr<DrunVexa::IProgressMonitor>& monitor, const CPDFJobSettings& settings);
     // Throws errRIP when anything failed since the file was opened.
     void close();
-    // A large file leaves an engine that isn't worth keeping.
-    bool holdsMuchMemory() const;
+    uint64_t getEngineMemory() const;
 
     uint32_t getNumPages() const { return m_pageCount; }
     // Pages count from 0. The boxes are in points with y upwards, and are already multiplied by the user unit.
@@ -108,12 +107,11 @@ public:
     // Closes the file. The job isn't used any more after an error, which nobody hears of: those of pages were thrown
     // when they came.
     void end(shared_ptr<CPDFInputJob> job);
-    void clear();
+    void clear() { m_idle.clear(); }
 
 private:
     const shared_ptr<ISession> m_session;
-    std::mutex m_lock; // It guards the jobs.
-    std::vector<shared_ptr<CPDFInputJob>> m_idle;
+    CIdleJobs<shared_ptr<CPDFInputJob>> m_idle;
 };
 
 // Returns the offsets at which the older revisions of a PDF file end, starting with the oldest.

@@ -15,8 +15,9 @@
 #include <set>
 
 namespace DIZ {
+class CDistillerJobs;
 class CPDFInputJobs;
-}
+} // namespace DIZ
 
 namespace DrunVexa {
 
@@ -53,6 +54,7 @@ public:
     shared_ptr<DIZ::IPDFImageDecompressor> getImageDecompressor(const DIZ::IDOMPDFImage::Data& image) override;
     DIZ::CDrunPool<DIZ::CRenderJob>& getRenderPool() override { return *m_renderPool; }
     DIZ::CPDFInputJobs& getPDFInputJobs() { return *m_pdfInputJobs; }
+    DIZ::CDistillerJobs& getDistillerJobs() { return *m_distillerJobs; }
     // A source calls this when it is destroyed.
     void evictSourceImages(uint64_t sourceSerial);
 
@@ -115,6 +117,7 @@ private:
     std::unique_ptr<CImageCache> m_images;
     std::unique_ptr<DIZ::CDrunPool<DIZ::CRenderJob>> m_renderPool;
     std::unique_ptr<DIZ::CPDFInputJobs> m_pdfInputJobs;
+    std::unique_ptr<DIZ::CDistillerJobs> m_distillerJobs;
 
     DIZ::CEDLCriticalSection m_folderLock; // It guards the next four members once the root is initialised.
     CEDLString m_cacheDirectory;           // The path ends with '/'.

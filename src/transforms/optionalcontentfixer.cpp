@@ -15,6 +15,7 @@
 #include "drunvexa/layerorigin.h"
 #include "drunvexa/page.h"
 
+#include <map>
 #include <set>
 
 using namespace DIZ;
@@ -123,9 +124,8 @@ private:
     // Documents may nest layers deeper than transforms, which recurse, can go. Most pages have no others than these.
     bool settleGroupsInside(const Node& root) const {
         bool changed = false;
-        // Thousands of groups in a row may share a membership of thousands of layers.
-        shared_ptr<IOptionalContentDetails> latest;
-        bool isLatestVisible = true;
+        // Thousands of groups may share a few memberships of thousands of layers.
+        std::map<shared_ptr<IOptionalContentDetails>, bool> visible;
         CTreeWalk walk(false, false);
         for (Node node = root; node; node = walk.next()) {
             const eDOMNodeType type = node->getNodeType();
@@ -134,12 +134,12 @@ private:
                     ? getUnsettled(static_cast<IDOMGroup&>(*node).getOptionalContentDetails())
                     : nullptr;
             changed |= bool(layers);
-            if (layers && layers != latest) {
-                latest = layers;
-                isLatestVisible = isVisible(layers);
-            }
-            if (layers && !isLatestVisible) {
+            const auto [known, isNew] = visible.try_emplace(layers, true);
+            if (isNew && !isVisible(layers)) {
+                known->second = false;
                 tellOfHidden(*layers);
+            }
+            if (!known->second) {
                 node->getParentNode()->extractChild(node);
                 continue;
             }

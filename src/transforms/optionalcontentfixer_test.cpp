@@ -15,6 +15,8 @@
 #include "dom/nodes/domsearch.h"
 #include "dom/paint/domtilingbrush.h"
 
+#include <map>
+
 using namespace DIZ;
 using namespace DrunVexa;
 
@@ -29,12 +31,18 @@ protected:
     shared_ptr<IOptionalContentGroup> on = content->createGroup("on", true), off = content->createGroup("off", false);
     shared_ptr<IOptionalContentFixerTransform> fixer = IOptionalContentFixerTransform::create(root);
 
-    OptionalContentFixer() { fixer->setOptionalContent(content); }
+    std::map<shared_ptr<IOptionalContentGroup>, shared_ptr<IOptionalContentDetails>> details;
+
+    OptionalContentFixer() {
+        fixer->setOptionalContent(content);
+        for (const auto& layer : {on, off})
+            details[layer] = IOptionalContentDetails::create({layer->getReference()});
+    }
 
     shared_ptr<IDOMGroup> group(const shared_ptr<IOptionalContentGroup>& layer = nullptr) {
         const shared_ptr<IDOMGroup> result = IDOMGroup::create(factory);
-        if (layer)
-            result->setOptionalContentDetails(IOptionalContentDetails::create({layer->getReference()}));
+        if (layer) // Content of the same layer shares what tells of it.
+            result->setOptionalContentDetails(details[layer]);
         return result;
     }
     // "(a(b))" for nodes in nodes; * where one names a layer, F for a form instance.

@@ -233,6 +233,7 @@ public:
     shared_ptr<IOptionalContentGroupReference> readGroup(rip::ps_value value) const {
         if (!value.is_object(rip::type_pdf_reference))
             throwError(errUndefined);
+        spend();
         return IOptionalContentGroupReference::create({m_store, m_store, toPDFReference(value)});
     }
 
@@ -255,8 +256,7 @@ public:
     shared_ptr<IOptionalContentVisibilityExpression> readExpression(rip::ps_value value, int depth) {
         if (++m_expressionNodes > mostExpressionNodes)
             throwError(errUndefined);
-        // Each mark may name a layer, or thousands of them.
-        static_cast<void>(rip::rip_spend(m_device.getEngineContext(), 5 * platform::work_budget::per_mark));
+        spend();
         const rip::ps_holder held(m_device.getEngineContext(), m_device.resolve(value));
         if (!rip::ps_is_array(held.get()))
             return IOptionalContentVisibilityExpression::create(readGroup(value));
@@ -278,6 +278,11 @@ public:
     }
 
 private:
+    // Each mark may name a layer, or thousands of them.
+    void spend() const {
+        static_cast<void>(rip::rip_spend(m_device.getEngineContext(), 5 * platform::work_budget::per_mark));
+    }
+
     const CDomDevice& m_device;
     const int64_t m_store;
     int m_expressionNodes = 0;

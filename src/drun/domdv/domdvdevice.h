@@ -277,8 +277,8 @@ private:
     shared_ptr<DIZ::IDOMPathGeometry> m_unitSquare;
     shared_ptr<CPdfObjectAccessor> m_accessor;
     std::unique_ptr<CParentTreeReader> m_parentTree;
-    DIZ::CEDLCache<shared_ptr<IPDFObject>> m_propertyLists{100};       // The key is the object number.
-    DIZ::CEDLCache<shared_ptr<IOptionalContentDetails>> m_layers{100}; // Those of this page, by object number.
+    DIZ::CEDLCache<shared_ptr<IPDFObject>> m_propertyLists{100};  // The key is the object number.
+    DIZ::CEDLCache<shared_ptr<IOptionalContentDetails>> m_layers; // Those of this page, by object number.
 
     static constexpr uint64_t mostFonts = 500;
     // The key is a hash of the bytes.

@@ -126,7 +126,7 @@ public:
         }
         const shared_ptr<IFileReadState> file = getReadState(input);
         try {
-            beginDistillerJob(root, job, output, settings);
+            root->getDistillerJobs().convert(job, output, settings);
             throwIfReadFailed(file); // The job may have ended there as if it were complete.
         } catch (const IEDLError&) {
             if (output->isOpen())

@@ -25,7 +25,7 @@ shared_ptr<IDocument> distillDraft(const shared_ptr<CDrunVexa>& root, const shar
     const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
     const shared_ptr<IOutputStream> output = file->createWriter();
     try {
-        beginDistillerJob(root, job, output, settings);
+        root->getDistillerJobs().convert(job, output, settings);
     } catch (const IEDLError& error) {
         if (error.getErrorCode() != errRIP && error.getErrorCode() != errGeneral)
             throw;

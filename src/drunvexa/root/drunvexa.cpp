@@ -21,6 +21,7 @@
 #include "dom/domregister.h"
 #include "dom/jobs/genericfilter.h"
 #include "drun/domadapter/transparencycheck.h"
+#include "drun/distillerjob.h"
 #include "drun/drunpool.h"
 #include "drun/pdfjob.h"
 #include "drun/renderjob.h"
@@ -92,6 +93,7 @@ CDrunVexa::~CDrunVexa() {
     // Names and objects of the session know the class factory: they go before it.
     m_renderPool.reset();
     m_pdfInputJobs.reset();
+    m_distillerJobs.reset();
     m_names.clear();
     m_images.reset();
     m_session.reset();
@@ -126,6 +128,7 @@ void CDrunVexa::initialise(const CEDLString& tempDirectory, const CEDLString& ca
     m_images = std::make_unique<CImageCache>(m_session);
     m_renderPool = std::make_unique<CDrunPool<CRenderJob>>(m_session, CRenderJob::beginRenderJob);
     m_pdfInputJobs = std::make_unique<CPDFInputJobs>(m_session);
+    m_distillerJobs = std::make_unique<CDistillerJobs>(m_session);
 }
 
 // The shared temporary folder may belong to another user, who could exchange the files that have a name in it.
@@ -298,6 +301,7 @@ shared_ptr<IDOMFontOpenType> CDrunVexa::getFontStream(const CEDLString& name, ui
 void CDrunVexa::clearCaches() {
     m_renderPool->clear();
     m_pdfInputJobs->clear();
+    m_distillerJobs->clear();
     m_images->clear();
     {
         CEDLLock lock(m_registryLock);

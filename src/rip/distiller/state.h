@@ -67,8 +67,8 @@ struct dist_kerning {
     double scale = 1, half_unit = 0.5;
 };
 
-// The state is made when the output device "dist" opens. Its parts, `host` and the members from `writer` on begin anew
-// with each job; only `user_unit` stays, since it follows from the page device.
+// The state is made when the output device "dist" opens. Its parts, `host`, `params` and the members from `writer` on
+// begin anew with each job; only `user_unit` stays, since it follows from the page device.
 struct dist_state final : distiller_globals, dist_parts<dist_state> {
     explicit dist_state(rip_context* context);
     ~dist_state();

@@ -18,6 +18,8 @@
 
 namespace rip {
 
+using platform::work_budget;
+
 // A NaN passes. Unlike std::clamp, this is defined for a range whose ends a dictionary gives in the wrong order.
 static float clip_to(float_range range, float value) {
     if (value < range.lo)
@@ -83,7 +85,10 @@ public:
 
     std::vector<int32_t> sizes;
     std::vector<float_scale> encode;
-    std::vector<float> samples; // decoded; the outputs of one point together, the first input fastest
+    // The outputs of one point are together, and the first input varies fastest. These are decoded, unless there are
+    // codes: large tables of few different values keep their bytes, and here each output's 256 values.
+    std::vector<float> samples;
+    std::vector<uint8_t> codes;
     bool cubic = false;
 
 protected:
@@ -119,9 +124,9 @@ protected:
         }
         std::fill_n(out, outputs, 0.0F);
         if (corners <= most_corners)
-            add(axes.data(), active, samples.data() + base, 1, out);
+            add(axes.data(), active, base, 1, out);
         else
-            add_simplex({axes.data(), active}, samples.data() + base, out);
+            add_simplex({axes.data(), active}, base, out);
         return rip_status::ok;
     }
 
@@ -135,23 +140,28 @@ private:
         std::array<ptrdiff_t, 4> step;
         std::array<float, 4> weight;
     };
-    void add(const axis* axes, size_t n, const float* at, float weight, float* out) const {
+    void add(const axis* axes, size_t n, size_t at, float weight, float* out) const {
         if (n == 0) {
-            for (int32_t j = 0; j < outputs; ++j)
-                out[j] += weight * at[j];
+            const auto count = static_cast<size_t>(outputs);
+            if (codes.empty())
+                for (size_t j = 0; j < count; ++j)
+                    out[j] += weight * samples[at + j];
+            else
+                for (size_t j = 0; j < count; ++j)
+                    out[j] += weight * samples[j << 8 | codes[at + j]];
             return;
         }
         const axis& a = axes[n - 1];
         for (int i = 0; i < a.count; ++i)
-            add(axes, n - 1, at + a.step[i], weight * a.weight[i], out);
+            add(axes, n - 1, at + static_cast<size_t>(a.step[i]), weight * a.weight[i], out);
     }
     // The corners of a cell double with each input, and a pixel of a dozen inks would take as long as a page. This way
     // along the cell's edges, from its first corner to its last, meets few of them.
-    void add_simplex(std::span<axis> axes, const float* at, float* out) const {
+    void add_simplex(std::span<axis> axes, size_t at, float* out) const {
         std::ranges::sort(axes, std::greater(), &axis::share);
         add(nullptr, 0, at, 1 - axes.front().share, out);
         for (size_t i = 0; i < axes.size(); ++i) {
-            at += axes[i].next;
+            at += static_cast<size_t>(axes[i].next);
             add(nullptr, 0, at, axes[i].share - (i + 1 < axes.size() ? axes[i + 1].share : 0), out);
         }
     }
@@ -204,6 +214,9 @@ struct function_allowance {
     size_t parts = size_t{1} << 20; // of stitching functions, which may share them
     size_t samples = size_t{1} << 28;
 };
+
+// The dictionaries of a document never change, and keep their functions. Programs make one anew each time.
+bool is_kept(const rip_context* ctx) { return ctx->dom || ctx->gs->state_flags & state_document_content; }
 
 // A function is given by a dictionary or by a PDF stream. The answer is null for anything else.
 ps_dict* dictionary_of_function(ps_value value) {
@@ -340,12 +353,30 @@ rip_status function_reader::sampled(sampled_function& f) const {
     const int width = static_cast<int>(bits.integer());
     sample_reader reader(ctx, ps_as_file(data), width);
     const double most = static_cast<double>((uint64_t{1} << width) - 1);
+    const auto decoded = [&](size_t output, uint32_t sample) {
+        const float_range to = decodes[output];
+        return static_cast<float>(to.lo + (double{to.hi} - to.lo) * sample / most);
+    };
+    const bool coded = width <= 8 && count > decodes.size() << 8;
+    // At this price, a page fails before its tables take two gigabytes.
+    constexpr uint64_t per_table_byte = 2 * work_budget::per_kept_byte;
+    RETURN_IF_FAILED(is_kept(ctx) ? rip_spend_on_kept(ctx, count * (coded ? 1 : sizeof(float)) * per_table_byte)
+                                  : rip_spend(ctx, count * work_budget::per_byte));
+    if (coded) {
+        for (size_t i = 0; i < decodes.size() << 8; ++i)
+            f.samples.push_back(decoded(i >> 8, i & 0xff));
+        f.codes.reserve(count);
+    } else {
+        f.samples.reserve(count);
+    }
     for (size_t i = 0; i < count; ++i) {
         uint32_t sample;
         if (!reader.next(sample))
             return rip_status::ioerror;
-        const float_range to = decodes[i % decodes.size()];
-        f.samples.push_back(static_cast<float>(to.lo + (double{to.hi} - to.lo) * sample / most));
+        if (coded)
+            f.codes.push_back(static_cast<uint8_t>(sample));
+        else
+            f.samples.push_back(decoded(i % decodes.size(), sample));
     }
     return rip_status::ok;
 }
@@ -452,7 +483,7 @@ rip_status function_reader::read(std::shared_ptr<const function>& result, int de
     --left.functions;
     // Each shading of a page may have thousands of parts. Programs that evaluate a function make it anew each time.
     if (depth > 0)
-        RETURN_IF_FAILED(rip_spend_on_kept(ctx, platform::work_budget::per_kept_mark));
+        RETURN_IF_FAILED(rip_spend_on_kept(ctx, work_budget::per_kept_mark));
     int32_t type = 0;
     if (!dict || !ps_get_int(get("FunctionType"_n), &type))
         return rip_status::typecheck;
@@ -501,8 +532,7 @@ rip_status function_create(rip_context* ctx, ps_value value, std::shared_ptr<con
     ps_dict* dict = dictionary_of_function(value);
     if (!dict)
         return rip_status::typecheck;
-    const bool unchanging = ctx->dom || ctx->gs->state_flags & state_document_content;
-    if (unchanging && dict->represents && dict->represents->type == type_function) {
+    if (is_kept(ctx) && dict->represents && dict->represents->type == type_function) {
         result = static_cast<function_record*>(dict->represents)->body;
         return rip_status::ok;
     }

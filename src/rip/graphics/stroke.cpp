@@ -110,6 +110,8 @@ public:
     bool line(vec a, vec b) { return segment(straight_piece(snapped(a), snapped(b), a, b, false)); }
     bool curve(vec a, vec c1, vec c2, vec b);
     bool close(vec a, vec start) {
+        if (returns_to_start(a, start))
+            a = start;
         if (dash)
             return line(a, start) && close_dashes() && finish_dashes(); // a line without length may still be a dot
         return (a == start || line(a, start)) && finish(true);
@@ -160,6 +162,7 @@ private:
     }
 
     bool keeps_directions(const rip_path& path, uint32_t first, uint32_t end) const;
+    bool returns_to_start(vec a, vec start);
     bool segment(const piece& p);
     bool add(const piece& p);
     bool cut();
@@ -370,6 +373,18 @@ bool stroker::curve(vec a, vec c1, vec c2, vec b) {
         return segment(p);
     };
     return curve_flatten(cubic{a, c1, c2, b}, options.flatness, add_piece);
+}
+
+// A star whose sides a program has worked out comes back to its start but for rounding. The line that closes it would
+// then lead anywhere, and make a spike of the corner: instead, the last piece goes on to the start.
+bool stroker::returns_to_start(vec a, vec start) {
+    constexpr float rounding = 1.0F / 128; // pixels
+    constexpr size_t fewest_pieces = 3;    // A shorter way there and back is as thin as the rounding itself.
+    const vec there = snapped(start);
+    if (!(length(start - a) < rounding) || pieces.size() < (dash ? 1 : fewest_pieces) || pieces.back().from == there)
+        return false;
+    pieces.back().to = there;
+    return true;
 }
 
 bool stroker::segment(const piece& p) { return dash ? dashed(p) : add(p); }

@@ -102,6 +102,17 @@ TEST_F(Stroke, capsAndJoinsHaveTheirShapes) {
     }
 }
 
+TEST_F(Stroke, thatReturnsToItsStartButForRoundingHasAPlainCornerThere) {
+    for (const bool dashed : {false, true}) {
+        style(4, line_cap::butt, line_join::miter);
+        if (dashed)
+            dashes({11, 3}, 5);
+        const std::string path = "m 10.3 5.2 l 30.4 6.3 l 20.7 25.6 l ", exact = paint(path + "10.3 5.2 h", 40, 35);
+        for (const char* end : {"10.301 5.2", "10.299 5.201", "10.3 5.198", "10.302 5.203"})
+            EXPECT_EQ(paint(path + end + " h", 40, 35), exact) << end;
+    }
+}
+
 // Its outline has level sides that may end before the middle of a row, or lie between two rows.
 TEST_F(Stroke, thinnerThanAPixelKeepsItsLevelSides) {
     const struct {

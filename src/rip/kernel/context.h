@@ -81,6 +81,7 @@ struct rip_context : ps_object {
     bool packing;
     bool in_pdf_job;
     bool overprint_simulated;
+    bool has_left_traces;  // See traces.h.
     uint8_t object_format; // This is the value of `setobjectformat`, from 0 to 4.
     run_result result;
     job_state job;

@@ -2,6 +2,7 @@
 #include "rip/kernel/exec.h"
 #include "rip/kernel/fileglobals.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/traces.h"
 
 #include <algorithm>
 
@@ -46,6 +47,7 @@ rip_status set_params(rip_context* ctx, std::string_view name, ps_dict* dict) {
         return rip_status::rangecheck;
     if (rip_status error = ps_check_dict_password(ctx, dict); failed(error))
         return error;
+    note_trace(ctx);
     if (const param_device* device = find_param_device(ctx, name))
         return device->set(ctx, dict);
     fs_volume* volume = find_volume(ctx, name);

@@ -10,6 +10,7 @@
 #include "rip/kernel/littleendian.h"
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/shortage.h"
+#include "rip/kernel/traces.h"
 #include "rip/kernel/vm.h"
 #include "rip/tables.h"
 
@@ -164,6 +165,8 @@ rip_status op_file(rip_context* ctx, ps_object*) {
             return rip_status::invalidfileaccess;
         file = ps_line_edit(ctx, name == "%statementedit");
     } else {
+        if (mode != mode_read)
+            note_trace(ctx);
         file = ps_file_open(ctx, name, mode);
     }
     if (!ps_is_file(file))
@@ -714,6 +717,7 @@ rip_status op_deletefile(rip_context* ctx, ps_object*) {
     std::string_view name;
     if (rip_status status = file_name(ctx, ctx->op, name); failed(status))
         return status;
+    note_trace(ctx);
     if (rip_status status = ps_file_delete(ctx, name); failed(status))
         return status;
     ps_pop(ctx);
@@ -728,6 +732,7 @@ rip_status op_renamefile(rip_context* ctx, ps_object*) {
         return status;
     if (rip_status status = file_name(ctx, ctx->op - 1, from); failed(status))
         return status;
+    note_trace(ctx);
     if (rip_status status = ps_file_rename(ctx, from, to); failed(status))
         return status;
     ps_pop(ctx, 2);

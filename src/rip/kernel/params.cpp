@@ -4,6 +4,7 @@
 #include "rip/kernel/exec.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
+#include "rip/kernel/traces.h"
 
 #include <algorithm>
 #include <cmath>
@@ -566,6 +567,7 @@ static rip_status op_checkpassword(rip_context* ctx, ps_object*) {
                 !parameters || password_fits(*parameters, v);
     ps_unref(ctx, v);
     *ctx->op = ps_value::of_bool(fits);
+    note_trace(ctx); // Whoever asks is about to change things for good.
     return rip_status::ok;
 }
 

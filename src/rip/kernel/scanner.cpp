@@ -754,6 +754,10 @@ static void add_missing(rip_context* ctx, const ps_dict* source, ps_dict* target
             static_cast<void>(ps_dict_give(ctx, target, entry.key, ps_ref(entry.value)));
 }
 
+ps_value pdf_repeated_key(rip_context* ctx, ps_value key) {
+    return ps_name_intern(ctx, std::string(ps_name_chars(ctx, key)) + "+");
+}
+
 static ps_value dict_close(rip_context* ctx, scan_state& state) {
     const auto find_mark = [ctx] {
         ps_value* mark = ctx->op;
@@ -781,13 +785,16 @@ static ps_value dict_close(rip_context* ctx, scan_state& state) {
     // From the top down, so that the first of equal keys stays.
     for (; ctx->op > mark; ctx->op -= 2) {
         // Some writers give a page two dictionaries of colour spaces, say, each with a part of them. Others repeat
-        // those of earlier pages before its own, so what the last one says of a name counts. Where the first is an
-        // object of its own, which can't be read here, the last one has what the writer added.
-        const bool may_join = ps_is_dict(ctx->op[0]) || ctx->op[0].is_object(type_pdf_reference);
-        const ps_value later = may_join && ctx->params.repair_broken_pdf ? ps_dict_get(dict, ctx->op[-1]) : ps_no_value;
-        if (ps_is_dict(later) && ps_is_dict(ctx->op[0]))
+        // those of earlier pages before its own, so what the last one says of a name counts.
+        const auto may_join = [](ps_value v) { return ps_is_dict(v) || v.is_object(type_pdf_reference); };
+        const ps_value later =
+            ctx->params.repair_broken_pdf && may_join(ctx->op[0]) ? ps_dict_get(dict, ctx->op[-1]) : ps_no_value;
+        const bool joins = ps_is_dict(later) && ps_is_dict(ctx->op[0]);
+        if (joins)
             add_missing(ctx, ctx->op[0].as<ps_dict>(), later.as<ps_dict>());
-        if (ps_is_dict(later) || failed(ps_dict_put(ctx, dict, ctx->op[-1], ctx->op[0])))
+        else if (may_join(later)) // One is an object of its own, which can't be read here.
+            static_cast<void>(ps_dict_give(ctx, dict, pdf_repeated_key(ctx, ctx->op[-1]), ps_ref(later)));
+        if (joins || failed(ps_dict_put(ctx, dict, ctx->op[-1], ctx->op[0])))
             ps_unref(ctx, ctx->op[0]);
         ps_unref(ctx, ctx->op[-1]);
     }

@@ -40,6 +40,9 @@ ps_value ps_scan_token(rip_context* ctx, ps_file* file, scan_mode mode);
 // is given.
 ps_value pdf_scan_object(rip_context* ctx, ps_file* file, pdf_security* security, int32_t number, int32_t generation,
                          bool bounded);
+// Damaged files give a resource category twice: once as a dictionary, and once as an object of its own, which the
+// scanner can't read. The later one is kept under this key, for whoever reads the resources.
+ps_value pdf_repeated_key(rip_context* ctx, ps_value key);
 // Returns the dictionary before the keyword, or syntaxerror.
 ps_value pdf_scan_dict_until(rip_context* ctx, ps_file* file, std::string_view keyword);
 

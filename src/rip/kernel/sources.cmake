@@ -38,6 +38,7 @@ rip_folder(kernel
     stdio.cpp
     subfile.cpp
     system.cpp
+    traces.cpp
     typeops.cpp
     vm.cpp
   TESTS

@@ -2,6 +2,7 @@
 
 #include "rip/kernel/digest.h"
 #include "rip/kernel/memory.h"
+#include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
 
@@ -20,6 +21,21 @@ ps_dict* pdf_resources::category(resource_category c) const {
 void pdf_resources_release(rip_context* ctx, pdf_resources* resources) {
     if (resources && --resources->refs == 0)
         mem_delete(ctx, resources);
+}
+
+// Adds what a damaged dictionary says when it gives the category again.
+static rip_status add_repeated(rip_context* ctx, pdf_document* doc, const ps_dict* dictionary, ps_value name,
+                               ps_holder& category) {
+    const ps_value given = ps_dict_get(dictionary, pdf_repeated_key(ctx, name));
+    if (given == ps_no_value)
+        return rip_status::ok;
+    const vm_mode_guard mode(ctx, 0);
+    ps_holder resolved(ctx, pdf_resolve(ctx, doc, given, false));
+    if (ps_is_dict(resolved) && ps_is_dict(category))
+        return ps_dict_copy_into(ctx, resolved.get().as<ps_dict>(), category.get().as<ps_dict>());
+    if (ps_is_dict(resolved))
+        category = std::move(resolved);
+    return rip_status::ok;
 }
 
 pdf_resources* pdf_resources_new(rip_context* ctx, pdf_document* doc, ps_value dictionary, rip_status& status) {
@@ -42,15 +58,17 @@ pdf_resources* pdf_resources_new(rip_context* ctx, pdf_document* doc, ps_value d
             ps_dict* copy = ps_dict_new(ctx, source->capacity, source->attributes & attr_global);
             resources->categories[i] = {ctx, copy};
             status = copy ? ps_dict_copy_into(ctx, source, copy) : rip_status::VMerror;
-            if (failed(status)) {
-                pdf_resources_release(ctx, resources);
-                return nullptr;
-            }
         } else if (given != ps_no_value) {
             const vm_mode_guard mode(ctx, 0);
             ps_holder resolved(ctx, pdf_resolve(ctx, doc, given, false));
             if (ps_is_dict(resolved))
                 resources->categories[i] = std::move(resolved);
+        }
+        if (!failed(status) && given != ps_no_value)
+            status = add_repeated(ctx, doc, dictionary.as<ps_dict>(), category_names[i], resources->categories[i]);
+        if (failed(status)) {
+            pdf_resources_release(ctx, resources);
+            return nullptr;
         }
     }
     return resources;

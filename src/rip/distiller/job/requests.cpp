@@ -6,6 +6,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/stackops.h"
+#include "rip/kernel/traces.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
@@ -93,8 +94,8 @@ rip_status start_job(dist_content& content) {
     if (const ps_value pdfmark = dist_ps_get(ctx, ctx->systemdict, "pdfmark"); ps_is_operator(pdfmark))
         RETURN_IF_FAILED(ps_dict_put(ctx, stuff, pdfmark.as<ps_operator>()->name, ps_ref(pdfmark)));
 
-    state.params.off_optimizations = state.params.off_drun_optimizations = 0;
-    state.params.overprint_mode_set = false;
+    state.params = {}; // An earlier job may have set its own.
+    RETURN_IF_FAILED(dist_set_params(state, dist_default_params()));
     dist_dsc_reset(state);
     for (const dist_area* area : dist_areas())
         if (area->job_start)
@@ -107,6 +108,7 @@ rip_status set_file_name(dist_content& content) {
     // The name of an open file is still needed: it may have to be deleted.
     if (content.state.writer->file)
         return rip_status::invalidaccess;
+    note_trace(content.ctx);
     content.state.file_name = content.ctx->op->as<ps_string>()->text();
     ps_pop(content.ctx);
     return rip_status::ok;
