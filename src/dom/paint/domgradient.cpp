@@ -1,5 +1,6 @@
 #include "dom/paint/domgradient.h"
 
+#include "common/libcmm/colormanager.h"
 #include "dom/domclone.h"
 #include "dom/domrecord.h"
 #include "dom/paint/componentrange.h"
@@ -13,6 +14,7 @@
 #include "dom/domregister.h"
 #include "dom/paint/domshading.h"
 #include "dom/paint/domtilingbrush.h"
+#include "dom/resources/domiccprofile.h"
 
 #include <cmath>
 #include <deque>
@@ -201,12 +203,21 @@ template<class Data> void setRanges(Data& data, const IDOMColorSpace& space) {
     }
 }
 
+// A file may hold scRGB as a profile.
+bool isScRGB(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space) {
+    if (space->getColorSpaceType() != eColorSpaceICCBased || space->getNumComponents() != 3)
+        return space->getColorSpaceType() == eColorSpacescRGB;
+    const shared_ptr<IColorManager> manager = IColorManager::create(factory);
+    return manager->getICCProfile(space)->hashOrThrow() == manager->getScRGBProfile()->hashOrThrow();
+}
+
 // sRGB, which DeviceRGB stands for, and scRGB differ only by their curve. In the other one's components a gradient is
 // no straight line, so it gets further stops that follow it.
-Stops followCurve(IEDLClassFactory* factory, const Stops& stops, const IDOMColorSpace& space, eInterpolationMode mode) {
+Stops followCurve(IEDLClassFactory* factory, const Stops& stops, const shared_ptr<IDOMColorSpace>& space,
+                  eInterpolationMode mode) {
     constexpr int pieces = 12;
-    const eColorSpaceType type = space.getColorSpaceType();
-    const bool isLight = type == eColorSpacescRGB, isCoded = type == eColorSpacesRGB || type == eColorSpaceDeviceRGB;
+    const eColorSpaceType type = space->getColorSpaceType();
+    const bool isLight = isScRGB(factory, space), isCoded = type == eColorSpacesRGB || type == eColorSpaceDeviceRGB;
     if (mode == IDOMGradientBrush::eSRgbLinear ? !isLight : !isCoded)
         return stops;
     Stops result{stops[0]};
@@ -227,7 +238,7 @@ shared_ptr<IDOMFunction> createFunctionFromStops(IEDLClassFactory* factory, cons
     if (given.size() < 2)
         throwError(errGeneral,
                    "Invalid logic state while creating a function for gradient stops - incorrect number of stops");
-    const Stops stops = followCurve(factory, given, *space, mode);
+    const Stops stops = followCurve(factory, given, space, mode);
     uint32_t count = space->getNumComponents();
     IDOMStitchingFunction::Data data;
     setRanges(data, *space);

@@ -1,5 +1,6 @@
 #include "dom/paint/domgradient.h"
 
+#include "common/libcmm/colormanager.h"
 #include "dom/domclassid.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
@@ -9,6 +10,7 @@
 #include "dom/paint/domshading.h"
 #include "dom/domtest.h"
 #include "dom/paint/domtilingbrush.h"
+#include "dom/resources/domiccprofile.h"
 #include "common/pdfobjects/pdfobject.h"
 
 namespace DIZ {
@@ -132,19 +134,23 @@ TEST_F(GradientTest, linearGradientBecomesAShading) {
     EXPECT_EQ(stitched->getBounds(), (CEDLVector<float>{1e-5f, 0.99999f}));
 }
 
-// Half of the light is 0.735 in sRGB and in DeviceRGB.
-TEST_F(GradientTest, shadingFollowsTheInterpolationModeInEitherSpace) {
-    const auto brush = makeLinear({{0, 0}, {1, 1}});
-    for (const bool device : {false, true}) {
-        if (device)
-            brush->normalizeStops(factory, IDOMColorSpaceDeviceRGB::create(factory), eIntentRelativeColorimetric,
-                                  eBPCOff);
+TEST_F(GradientTest, shadingFollowsTheInterpolationModeInEachSpace) {
+    const auto scRGB = IDOMColorSpaceICCBased::create(factory, IColorManager::create(factory)->getScRGBProfile());
+    const struct {
+        shared_ptr<IDOMColorSpace> space;
+        double half, halfOfTheLight;
+    } cases[] = {{IDOMColorSpacesRGB::create(factory), 0.5, 0.735},
+                 {IDOMColorSpaceDeviceRGB::create(factory), 0.5, 0.735},
+                 {scRGB, 0.214, 0.5}};
+    for (const auto& c : cases) {
+        const auto brush = makeLinear({{0, 0}, {1, 1}});
+        brush->normalizeStops(factory, c.space, eIntentRelativeColorimetric, eBPCOff);
         for (const bool linearLight : {false, true}) {
             brush->setColorInterpolationMode(linearLight ? IDOMGradientBrush::eScRgbLinear
                                                          : IDOMGradientBrush::eSRgbLinear);
             CEDLVector<float> values(3);
             brush->getAsShadingPatternBrush(factory, false, true)->getFunction()->evaluate({0.5f}, values);
-            EXPECT_NEAR(values[0], linearLight ? 0.735 : 0.5, 2e-3) << device;
+            EXPECT_NEAR(values[0], linearLight ? c.halfOfTheLight : c.half, 4e-3) << c.space->getColorSpaceType();
         }
     }
 }

@@ -172,7 +172,7 @@ public:
 
     rip_status add_rows(const image_record& rows) override {
         mask.add_row(rows.mask_row_data);
-        return rip_status::ok;
+        return rip_spend(canvas.ctx, static_cast<uint64_t>(rows.mask_width) * 2 * platform::work_budget::per_pixel);
     }
 
     rip_status finish() override {
@@ -307,6 +307,8 @@ public:
         if (mask && rows.has_mask_row)
             add_mask_row(rows.mask_row_data);
         if (rows.has_row && rows_taken++ < source.height) {
+            // It is compressed anew for each place that shows it.
+            RETURN_IF_FAILED(rip_spend(canvas.ctx, source.row_bytes() * platform::work_budget::per_byte));
             const uint8_t* row = placed.bits == 16 && !has_wide_indices ? narrow(rows.row_data) : rows.row_data;
             if (resampler) {
                 for (resampler->take(row, nullptr); resampler->ready();)
