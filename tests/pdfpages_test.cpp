@@ -260,6 +260,19 @@ std::string deflated(const std::string& text, size_t times) {
 
 } // namespace
 
+// Each colour of a gradient that turns around a point is tested for in the else branch of the one before it.
+TEST_F(PdfPages, gradientsMayHaveManyBranches) {
+    std::string program = "pop 1 0 0";
+    for (int i = 95; i > 0; --i)
+        program = "dup " + std::to_string(0.5 * i / 95) + " le { pop 0 0 0 } { " + program + " } ifelse";
+    checkBothRoads({{"95 branches",
+                     "/Pattern cs /A scn 0 0 80 10 re f",
+                     {"<< /PatternType 2 /Shading << /ShadingType 1 /ColorSpace /DeviceRGB /Matrix [80 0 0 10 0 0] "
+                      "/Function 7 0 R >> >>",
+                      stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1 0 1 0 1]", "{ pop " + program + " }")},
+                     "KKKKRRRR"}});
+}
+
 // The page is drawn when it ends, and what its resources were made of is gone by then.
 TEST_F(PdfPages, gradientsInFormsKeepTheirSpaces) {
     const std::string gradient = "/ShadingType 2 /Coords [0 0 80 0] /Function << /FunctionType 2 /Domain [0 1] /N 1 ";
@@ -2517,6 +2530,11 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {},
          ".......R",
          ""},
+        {"an inline image without its end",
+         "q" + overPage + "BI /W 1 /H 1 /BPC 8 /CS /G /F /AHx ID 00> Q" + then,
+         {},
+         "KKKKKKKK",
+         "1 stream of drawing commands is damaged"},
         {"curves that lead far away", "1 g " + farCurves + then, {}, ".......R", ""},
         {"one bad entry of gs",
          "/A gs 1 0 0 rg" + cells(0),

@@ -199,10 +199,11 @@ private:
         const COpenStream open(stream);
         if (copy)
             copy->open();
-        std::vector<char> block(m_progress ? stepSize : 16 * stepSize);
+        const int32_t blockSize = m_progress ? stepSize : 16 * stepSize;
+        const auto block = std::make_unique_for_overwrite<char[]>(size_t(blockSize));
         const bool isReadToItsEnd = m_progress || !dynamic_cast<IRAStream*>(&stream);
         while (isReadToItsEnd || !m_record.pageRangeFinished) {
-            const int32_t count = stream.read(block.data(), int32_t(block.size()));
+            const int32_t count = stream.read(block.get(), blockSize);
             if (count < 0)
                 throwError(errIO);
             if (count == 0)
@@ -211,10 +212,10 @@ private:
             rip::rip_context* context = m_engine.getContext();
             context->work.add_input(uint64_t(count));
             rip::mem_begin_source(context, m_size);
-            if (copy && !copy->completeWrite(block.data(), count))
+            if (copy && !copy->completeWrite(block.get(), count))
                 throwError(errWrite);
             // Behind a job that has failed others may follow, so that its stream is read to the end.
-            sendUnchecked({block.data(), size_t(count)});
+            sendUnchecked({block.get(), size_t(count)});
             throwIfDead();
             tick();
         }

@@ -27,9 +27,13 @@ public:
     ~dist_parts() { clear_parts(); }
 
     template<class T> T* find_part() const {
+        if (last.first == &type_tag<T>)
+            return static_cast<T*>(last.second);
         for (const auto& [type, record] : records)
-            if (type == &type_tag<T>)
+            if (type == &type_tag<T>) {
+                last = {type, record.get()};
                 return static_cast<T*>(record.get());
+            }
         return nullptr;
     }
     template<class T> T& part() {
@@ -44,13 +48,14 @@ public:
         return *made;
     }
     void clear_parts() {
-        while (!records.empty())
+        for (; !records.empty(); last = {}) // A record may ask for others while it goes.
             records.pop_back();
     }
 
 private:
     template<class T> static inline char type_tag;
     std::vector<std::pair<const void*, std::shared_ptr<void>>> records;
+    mutable std::pair<const void*, void*> last; // For each glyph of a text, the same ones are asked for.
 };
 
 // A rectangle of a page, in points.

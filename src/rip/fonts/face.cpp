@@ -36,6 +36,7 @@ struct face_program::state : charstring_workspace {
     std::vector<std::string_view> post_names;
     std::unordered_map<std::string_view, uint32_t> glyphs_by_name;
     std::unordered_map<uint32_t, uint32_t> glyphs_by_character; // fonts without a Unicode map
+    std::unordered_map<uint32_t, float> advances;               // of charstrings
 
     std::unique_ptr<tt_hinter> hinter;
     std::optional<bool> has_hints_off; // This is the DisableType42Hints of prepare_hints.
@@ -330,8 +331,14 @@ std::span<const uint8_t> face_program::data() const { return s->data; }
 float face_program::advance(uint32_t glyph) {
     if (s->metrics.count)
         return glyph < s->count() ? static_cast<float>(s->metrics.advance(glyph)) : -1;
+    if (const auto known = s->advances.find(glyph); known != s->advances.end())
+        return known->second;
+    // To know the width of a charstring, the whole glyph has to be drawn.
     device_point width;
-    return s->outline(nullptr, glyph, width) ? width.x : -1;
+    const float advance = s->outline(nullptr, glyph, width) ? width.x : -1;
+    if (!s->truetype) // Its source may still grow.
+        s->advances.emplace(glyph, advance);
+    return advance;
 }
 
 uint32_t face_program::glyph_count() const { return s->by_cid ? s->cff->last_cid() + 1 : s->count(); }

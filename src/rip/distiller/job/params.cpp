@@ -4,6 +4,7 @@
 #include "rip/distiller/colour/rendering.h"
 #include "rip/distiller/images/images.h"
 #include "rip/distiller/job/job.h"
+#include "rip/distiller/text/text.h"
 #include "rip/distiller/writer/security.h"
 #include "rip/distiller/writer/textstring.h"
 #include "rip/kernel/file.h"
@@ -395,6 +396,7 @@ dist_dict dist_default_params() {
 
 rip_status dist_set_params(dist_state& state, const dist_dict& params) {
     dist_forget_document_images(state);
+    dist_forget_shown_glyphs(state);
     // What decides the form of the file comes first: if it fails, no other key has been taken.
     for (const char* key : {"CompatibilityLevel", "CompressPages", "ASCII85EncodePages", "Optimize", "CompressObjects"})
         if (const dist_value* value = params.find(key))

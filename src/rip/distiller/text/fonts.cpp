@@ -36,6 +36,11 @@ std::u16string text_in_program(rip_context* ctx, dist_face& face, uint32_t glyph
     return text;
 }
 
+// A driver's font may tell what text its glyphs stand for. Returns null for other fonts.
+const ps_dict* texts_of_names(rip_context* ctx, const ps_dict* font) {
+    return dict_entry(ctx, dict_entry(ctx, font, "FontInfo"), "GlyphNames2Unicode");
+}
+
 std::u16string dist_glyph_unicode(dist_state& state, dist_face& face, const text_code& shown) {
     rip_context* ctx = state.ctx;
     if (const dist_host_font* host = dist_host_font_of(state, shown); host && host->character_of(shown))
@@ -43,7 +48,7 @@ std::u16string dist_glyph_unicode(dist_state& state, dist_face& face, const text
     const int32_t options = state.params.off_drun_optimizations;
     const int32_t unread =
         face.kind == dist_face_kind::truetype ? font_no_truetype_unicode : font_no_charstring_unicode;
-    const ps_dict* given = dict_entry(ctx, dict_entry(ctx, shown.font, "FontInfo"), "GlyphNames2Unicode");
+    const ps_dict* given = texts_of_names(ctx, shown.font);
     if (given && !(options & unread))
         if (const ps_value value = ps_dict_get(given, shown.selector); ps_is_string(value)) {
             const std::string_view bytes = value.as<ps_string>()->text();
@@ -408,8 +413,14 @@ void dist_code_for_glyph(dist_state& state, dist_face& face, const text_code& sh
 
 void dist_glyph_run_begin(dist_state& state) {
     dist_font_table& table = state.part<dist_font_table>();
-    if (std::exchange(table.pages_before, state.pages_shown) != state.pages_shown || !state.ctx->dom)
+    const bool is_other_page = std::exchange(table.pages_before, state.pages_shown) != state.pages_shown;
+    if (std::exchange(table.shown_may_change, false) || is_other_page)
         table.shown.clear();
+}
+
+void dist_forget_shown_glyphs(dist_state& state) {
+    if (auto* table = state.find_part<dist_font_table>())
+        table->shown.clear();
 }
 
 dist_coded_glyph dist_glyph_capture(dist_state& state, const text_glyph& shown) {
@@ -418,7 +429,8 @@ dist_coded_glyph dist_glyph_capture(dist_state& state, const text_glyph& shown) 
     glyph_program& program = *record.program;
     if (program.kind() == program_kind::outlines)
         return {};
-    const dist_glyph_request request{&record, record.serial, shown.selector.bits, shown.glyph, shown.notdef};
+    const dist_glyph_request request{&record,     record.serial,   shown.selector.bits,
+                                     shown.glyph, program.edition, shown.notdef};
     dist_font_table& table = state.part<dist_font_table>();
     if (!program.grows)
         if (const auto known = table.shown.find(request); known != table.shown.end())
@@ -455,8 +467,10 @@ dist_coded_glyph dist_glyph_capture(dist_state& state, const text_glyph& shown) 
     dist_glyph& glyph = found->second;
     if (!by_cid) {
         const dist_coded_glyph coded{glyph.font, &glyph};
-        if (!program.grows)
+        if (!program.grows) {
             table.shown.emplace(request, coded);
+            table.shown_may_change |= !ctx->dom && (host || texts_of_names(ctx, shown.font));
+        }
         return coded;
     }
     if (shown.vertical && !glyph.has_vertical)

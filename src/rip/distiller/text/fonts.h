@@ -166,6 +166,7 @@ struct dist_glyph_request {
     const font_record* font;
     uint64_t serial, selector; // The first is the font's serial number, which changes with its program.
     uint32_t glyph;
+    uint32_t edition; // This is the program's edition. With another one, the glyph may be another, too.
     bool notdef;
 
     bool operator==(const dist_glyph_request&) const = default;
@@ -187,9 +188,10 @@ struct dist_font_table {
     std::map<std::string, dist_face*> by_host_name;
     // The key is the serial number of the downloaded font.
     std::map<uint64_t, dist_host_font> hosts;
-    // The glyphs that this page has shown in the page model's fonts, which neither change nor go within a page. A
-    // PostScript program may change its fonts between two runs of text, so only those of one run are kept.
+    // These are the glyphs that this page has shown. PostScript programs may change what their fonts tell of the text
+    // of a glyph. Once such a font has been shown, only the glyphs of one run are kept.
     std::unordered_map<dist_glyph_request, dist_coded_glyph, dist_glyph_request::hash> shown;
+    bool shown_may_change = false;
     int32_t pages_before = 0; // `shown` belongs to the page after these.
     std::unordered_set<std::string, text_hash, std::equal_to<>> latin_names;
     struct {
