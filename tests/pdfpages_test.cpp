@@ -793,6 +793,19 @@ TEST_F(PdfPages, cellsOfManyTranslucentMarksAreDrawnOnce) {
             ".KKKKKK."}});
 }
 
+// Nothing on this page is translucent. The marks around the pattern stay as they are.
+TEST_F(PdfPages, cellsOfManyOpaqueMarksAndPicturesAreDrawnOnce) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "4000000000");
+    std::string marks = "1 0 0 rg ";
+    for (int i = 0; i < 80000; ++i)
+        marks += "0 0 2 1.25 re f ";
+    marks += "q 2 0 0 1.25 0 0 cm BI /W 1 /H 1 /CS /RGB /BPC 8 /F /AHx ID 0000FF> EI Q";
+    check({{"",
+            "1 0 0 rg" + cells(0) + "/Pattern cs /A scn" + cells(1, 6) + "0 1 0 rg" + cells(7),
+            {stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 2 1.25] /XStep 1.25 /YStep 1.25", marks)},
+            "RBBBBBBG"}});
+}
+
 // The cells overlap, and each holds small ones of thousands of marks.
 TEST_F(PdfPages, cellsOfManyTranslucentMarksShowInOtherCells) {
     const std::string cell = "/PatternType 1 /PaintType 1 /TilingType 1 /Resources 5 0 R ";
