@@ -660,11 +660,6 @@ TEST_F(PdfPages, featuresWorkTogether) {
          "/A gs" + cells(0, 8),
          {maskOf(7), group("/C gs 1 g" + cells(0, 2), "/CS /DeviceRGB"), "<< /BM /Darken >>"},
          "KK......"},
-        {"a blend mode in a mask that has a backdrop",
-         "/A gs" + cells(0, 8),
-         {"<< /SMask << /S /Luminosity /G 7 0 R /BC [0] >> >>", group("/C gs 1 g" + cells(0, 2), "/CS /DeviceGray"),
-          "<< /BM /Darken >>"},
-         "KK......"},
         {"a glyph in a coloured glyph",
          "BT /A 10 Tf (aa) Tj ET",
          {drawnFont(7), stream("", "1 0 d0 1 0 0 rg BT /C 1 Tf (a) Tj ET"), drawnFont(9), square},
@@ -743,6 +738,14 @@ TEST_F(PdfPages, featuresWorkTogether) {
          "RR......"},
         {"an image thinner than a pixel", "80 0 0 0.01 0 4.76 cm /A Do", {image(1, 1, gray, "00")}, "KKKKKKKK"},
     });
+}
+
+TEST_F(PdfPages, blendModesInAMaskDoNotSeeItsBackdrop) {
+    check({{"darkened on black",
+            "/A gs" + cells(0, 8),
+            {"<< /SMask << /S /Luminosity /G 7 0 R /BC [0] >> >>", group("/C gs 1 g" + cells(0, 2), "/CS /DeviceGray"),
+             "<< /BM /Darken >>"},
+            "KK......"}});
 }
 
 // Each of the large cells has half a million of the smallest, and thousands of them lie over each point.
