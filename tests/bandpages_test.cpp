@@ -1194,6 +1194,9 @@ TEST_F(BandPages, Shadings) {
          {{75, 99, 3}, {110, 99, 129}, {40, 99, 126}, {3, 3, none}}},
         {"/ShadingType 3 /Coords [75 111 30 75 111 30] /Function f /Extend [true true]",
          {{75, 99, 255}, {107, 99, 0}, {3, 3, 0}, {140, 200, 0}}},
+        // The first circle is a point on the rim of the last one, but for a rounded number.
+        {"/ShadingType 3 /Coords [75 50.99998 0 75 111 60] /Function f /Extend [true true]",
+         {{75, 99, 128}, {75, 129, 64}, {75, 20, 255}, {75, 170, none}}},
         {"/ShadingType 4 /DataSource [0 10 11 0 0 140 11 1 0 10 201 0 1 140 201 1]",
          {{5, 100, none}, {10, 195, 1}, {75, 100, 128}, {138, 12, 253}}},
         {"/ShadingType 4 /ColorSpace [/Indexed /DeviceGray 1 { 0 exch { 1 add } repeat }] "

@@ -33,7 +33,7 @@ public:
     // A unit is about a nanosecond of work. Prices are those of the cheapest work of each kind; what takes longer costs
     // a multiple.
     static constexpr uint64_t per_byte = 10;    // of data that are read again, decoded or copied
-    static constexpr uint64_t per_pixel = 1;    // that is written after clipping; compositing costs ten times as much
+    static constexpr uint64_t per_pixel = 1;    // that is written by itself; in plain areas many are written at once
     static constexpr uint64_t per_mark = 1'000; // a path, a picture, a run of text, or a node that holds others
     // What stays in memory until the page or the job is finished costs more: minutes of it are a few gigabytes.
     static constexpr uint64_t per_kept_byte = 50;

@@ -145,11 +145,18 @@ uint32_t fine_dots::sample(size_t index) const {
     return value;
 }
 
-uint64_t fine_dots::work_of_pixel(bool of_mask) const {
-    constexpr uint64_t per_value = 30, per_sample = 6;
-    if (slant && !known_shares && !slant->is_uniform())
-        return slant->samples_of_pixel() * per_sample * static_cast<uint64_t>(comps + 1);
-    return of_mask ? per_value : per_value * static_cast<uint64_t>(comps + 1);
+uint64_t fine_dots::work_of_row(int32_t width, bool of_mask) {
+    constexpr uint64_t per_mean = 10, per_slanted = 30, per_sample = 6;
+    const auto pixels = static_cast<uint64_t>(width), values = of_mask ? 1 : static_cast<uint64_t>(comps + 1);
+    if (slant) {
+        const bool takes_samples = !known_shares && !slant->is_uniform();
+        return pixels * values * (takes_samples ? slant->samples_of_pixel() * per_sample : per_slanted);
+    }
+    const bool repeats = of_mask && find_mask_period();
+    const bool adds_up = !of_mask || style.as == dot_style::kind::shapes || style.as == dot_style::kind::lines;
+    const double lines = std::min(std::abs(up.per_pixel) + 1, static_cast<double>(up.count));
+    const uint64_t samples = adds_up ? static_cast<uint64_t>(across.count * lines) : 0;
+    return samples * values + (repeats ? pixels / 8 : pixels * values * per_mean);
 }
 
 // ----- means
@@ -688,16 +695,46 @@ const uint8_t* fine_dots::mask_row(int32_t x0, int32_t x1, int32_t y) {
     if (std::exchange(slanted_mask_row, std::nullopt) == std::array{x0, x1, y})
         return mask_pixels.data();
     clear_mask_row(x1 - x0);
+    const int32_t period = find_mask_period();
+    if (period == 0 || x1 - x0 <= 8 * period) {
+        draw_mask_row(x0, x1, y);
+        return mask_pixels.data();
+    }
+    // Eight periods fill whole bytes, which are then repeated.
+    draw_mask_row(x0, x0 + 8 * period, y);
+    for (size_t i = static_cast<size_t>(period); 8 * i < static_cast<size_t>(x1 - x0); ++i)
+        mask_pixels[i] = mask_pixels[i - static_cast<size_t>(period)];
+    return mask_pixels.data();
+}
+
+// Returns after how many pixels the rows of the mask repeat, or 0 if they don't do so exactly.
+int32_t fine_dots::find_mask_period() {
+    if (slant)
+        return 0;
+    if (style.as == dot_style::kind::tone)
+        return dither_side;
+    if (style.as == dot_style::kind::repeated)
+        return style.repeated_width;
+    if (!dots_period) {
+        constexpr int32_t longest = 8 * dither_side;
+        dots_period = dither_side;
+        while (*dots_period <= longest && std::fmod(*dots_period * across.per_pixel, across.count) != 0)
+            *dots_period += dither_side;
+        if (*dots_period > longest)
+            dots_period = 0;
+    }
+    return *dots_period;
+}
+
+void fine_dots::draw_mask_row(int32_t x0, int32_t x1, int32_t y) {
     if (slant && style.as == dot_style::kind::shapes) {
         for (int32_t x = x0; x < x1; ++x)
             if (share_of_slanted(x, y) > style.level + (threshold_at(x, y) - 0.5) * style.play)
                 bitrow_set(mask_pixels.data(), x - x0);
-        return mask_pixels.data();
+        return;
     }
-    if (style.as == dot_style::kind::lines) {
-        draw_lines(x0, x1, y);
-        return mask_pixels.data();
-    }
+    if (style.as == dot_style::kind::lines)
+        return draw_lines(x0, x1, y);
     if (style.as == dot_style::kind::repeated) {
         const int32_t width = style.repeated_width;
         const auto height = static_cast<int32_t>(style.repeated.size()) / width;
@@ -708,7 +745,7 @@ const uint8_t* fine_dots::mask_row(int32_t x0, int32_t x1, int32_t y) {
                 bitrow_set(mask_pixels.data(), x);
             column = column + 1 < width ? column + 1 : 0;
         }
-        return mask_pixels.data();
+        return;
     }
     const bool shapes = style.as == dot_style::kind::shapes;
     if (shapes) {
@@ -727,7 +764,6 @@ const uint8_t* fine_dots::mask_row(int32_t x0, int32_t x1, int32_t y) {
                 : style.level > threshold)
             bitrow_set(mask_pixels.data(), x - x0);
     }
-    return mask_pixels.data();
 }
 
 } // namespace rip

@@ -106,8 +106,8 @@ public:
     // Return the pixels from (x0, y) up to (x1, y) as the row of an image, which holds until the next call.
     const uint8_t* row(int32_t x0, int32_t x1, int32_t y);
     const uint8_t* mask_row(int32_t x0, int32_t x1, int32_t y);
-    // Returns how much work a pixel of such a row is, in units of the page's budget.
-    uint64_t work_of_pixel(bool of_mask) const;
+    // Returns how much work such a row is, in units of the page's budget.
+    uint64_t work_of_row(int32_t width, bool of_mask);
 
 private:
     size_t index_of(int64_t column, int64_t line) const;
@@ -153,6 +153,8 @@ private:
     double share_of_slanted(int32_t x, int32_t y);
     void draw_slanted_row(int32_t x0, int32_t x1, int32_t y);
     void clear_mask_row(int32_t width);
+    int32_t find_mask_period();
+    void draw_mask_row(int32_t x0, int32_t x1, int32_t y);
 
     // For each column edge and value, this adds up what the pixels' rows of dots hold left of it.
     std::vector<double> sums;
@@ -162,6 +164,7 @@ private:
     std::vector<uint8_t> pixels, mask_pixels;
     // `mask_pixels` already holds the mask for x0, x1 and y.
     std::optional<std::array<int32_t, 3>> slanted_mask_row;
+    std::optional<int32_t> dots_period; // See find_mask_period. It is known when lines or shapes have been drawn.
     // This tells for each column whether a line above or below is wide enough to reach the row.
     std::vector<uint8_t> near_line;
 };

@@ -364,7 +364,7 @@ const uint8_t* image_player::row_of_dots(int32_t wanted, bool of_mask, rip_statu
             return nullptr;
     }
     const int32_t width = of_mask ? image.mask_width0 : image.width0;
-    *error = rip_spend(player.ctx, static_cast<uint64_t>(width) * dots->work_of_pixel(of_mask));
+    *error = rip_spend(player.ctx, dots->work_of_row(width, of_mask));
     if (*error != rip_status::ok)
         return nullptr;
     const auto x0 = static_cast<int32_t>(image.matrix.tx), y = static_cast<int32_t>(image.matrix.ty) + wanted;

@@ -179,6 +179,16 @@ rip_status spend_pixels(rip_context* ctx, const page_state& page, int64_t count,
     return rip_spend(ctx, static_cast<uint64_t>(count) * price);
 }
 
+// Counts a plain area, whose rows are filled whole words at a time.
+rip_status spend_area(rip_context* ctx, const page_state& page, const region& shape) {
+    constexpr int64_t per_run = 3, pixels_at_once = 64;
+    int64_t runs = 0;
+    for (int32_t i = 0; i < shape.band_count(); ++i)
+        runs += std::ssize(shape.band(i)) / 2 * (int64_t{shape.rows[i + 1].y} - shape.rows[i].y);
+    const int64_t in_plane = runs * per_run + region_pixel_count(shape) / pixels_at_once;
+    return rip_spend(ctx, static_cast<uint64_t>(in_plane) * page.writers.size());
+}
+
 // True if all planes have 8 bits, and marks replace what they hold. Then they are filled together.
 bool replaces_bytes(const rip_context* ctx, const page_state& page) {
     const int64_t stride = page.writers.front()->stride;
@@ -192,14 +202,14 @@ rip_status paint_shape(rip_context* ctx, const page_state& page, region* shape, 
     if (to)
         to->set_colour(ctx, stroke);
     if (!to || to->paints_planes())
-        RETURN_IF_FAILED(spend_pixels(ctx, page, region_pixel_count(*shape)));
+        RETURN_IF_FAILED(spend_area(ctx, page, *shape));
     if (to) {
         if (to->paints_planes())
             return paint_through(ctx, page, *to, [&](const band_writer& w, const solid_paint& paint) {
                 paint_region(ctx, w, *shape, paint);
                 return rip_status::ok;
             });
-        RETURN_IF_FAILED(spend_pixels(ctx, page, to->fill(*shape)));
+        RETURN_IF_FAILED(rip_spend(ctx, to->fill(*shape)));
         return to->end_mark(ctx);
     }
     if (replaces_bytes(ctx, page))
@@ -553,7 +563,10 @@ rip_status page_image_begin(rip_context* ctx, image_record* image, dev_node* nod
     page.image.open = true;
     page.image.clip = std::move(inside);
     page.image.slanted.begin(*image);
-    RETURN_IF_FAILED(spend_pixels(ctx, page, region_pixel_count(*page.image.clip), true));
+    // The rows of some stencils, such as the cells of a hatch, already have the pixels' size, and are painted as bits.
+    const bool is_bits =
+        image->kind == image_kind::stencil && image->orientation == image_orientation::rows && image->matrix.a == 1;
+    RETURN_IF_FAILED(spend_pixels(ctx, page, region_pixel_count(*page.image.clip), !is_bits));
     const mark_flags flags(ctx, page, false, image);
     page.image.planes = nullptr;
     if (compositor* to = compositor_of(ctx, page)) {
@@ -842,6 +855,10 @@ rip_status start_page(rip_context* ctx, page_state& page, int32_t argument) {
     return page.recorded ? dl_page_discard(ctx, argument != 0) : dev_open_chain(ctx);
 }
 
+rip_status ask_compositor(rip_context* ctx, const page_state& page, const control_request& request) {
+    return page.composited && page.composited->active ? page.composited->control(ctx, request) : rip_status::ok;
+}
+
 rip_status page_control(rip_context* ctx, const control_request& request, dev_node* node) {
     page_state& page = state_of(node);
     const output_callbacks& device = page.callbacks;
@@ -926,16 +943,24 @@ rip_status page_control(rip_context* ctx, const control_request& request, dev_no
             page.composited = std::make_unique<compositor>(ctx, page);
             page.composited->start(ctx, true);
         }
-        [[fallthrough]];
+        return ask_compositor(ctx, page, request);
+    case control::cell_picture_query:
+        // The cells may have very many marks, none of which is translucent.
+        if (!request.as<control::cell_picture_query>()->only_nested && !page.writers.empty() &&
+            !(page.composited && page.composited->active)) {
+            if (!page.composited)
+                page.composited = std::make_unique<compositor>(ctx, page);
+            page.composited->start(ctx, true);
+        }
+        return ask_compositor(ctx, page, request);
     case control::cells_begin:
     case control::cells_end:
-    case control::cell_picture_query:
     case control::cell_picture_begin:
     case control::cell_picture_end:
     case control::cell_picture_paint:
     case control::cell_picture_box:
     case control::softmask_over:
-        return page.composited && page.composited->active ? page.composited->control(ctx, request) : rip_status::ok;
+        return ask_compositor(ctx, page, request);
     case control::softmask_handled:
         return rip_status::handled;
     case control::raster_page:

@@ -795,6 +795,15 @@ VEXA_VECTOR_CLONES [[gnu::flatten]] void steps_of_circles(const circle_family& f
     }
 }
 
+// Returns the squared distance of two centres less the squared difference of the radii. It is negative if one circle
+// lies within the other, and 0 if it touches that from inside. Documents write their numbers with some six digits,
+// which leaves a tiny gap between such circles. Taken for real, it would let circles that are far away cover the
+// gradient.
+double gap_of_circles(double cx, double cy, double dr) {
+    const double gap = cx * cx + cy * cy - dr * dr;
+    return std::fabs(gap) < 1e-6 * (cx * cx + cy * cy + dr * dr) ? 0 : gap;
+}
+
 class radial_rows final : public shading_rows {
 public:
     using shading_rows::shading_rows;
@@ -810,17 +819,14 @@ public:
             r0 = r0 < r1 ? inner : outer;
         }
         const double dr = r1 - r0;
-        double a = cx * cx + cy * cy - dr * dr;
-        if (std::fabs(a) < 1e-9 * (cx * cx + cy * cy + dr * dr)) // one circle touches the other from inside
-            a = 0;
+        const double a = gap_of_circles(cx, cy, dr);
         constexpr double far = std::numeric_limits<double>::infinity();
         circles = {r0, dr, cx, cy, a, d.extend[0] ? -far : 0, d.extend[1] ? far : 1};
         const double length = std::max(std::hypot(cx, cy) + std::fabs(dr), std::max<double>(r0, r0 + dr)) * scale;
         RETURN_IF_FAILED(shading_ramp(ctx, maker, d.domain[0], d.domain[0] + d.domain[1], ramp_length(length), ramp));
         // Circles that shrink to a point, or go on inside the smaller one, cover a disc.
         const bool grows = r0 < r1;
-        const bool makes_disc =
-            std::hypot(cx, cy) < std::fabs(dr) && (d.extend[grows ? 0 : 1] || std::min(r0, r1) == 0);
+        const bool makes_disc = a < 0 && (d.extend[grows ? 0 : 1] || std::min(r0, r1) == 0);
         // The average of an output pixel is the colour of its middle if its samples hardly differ.
         if (const int32_t side = output_pixel_side(*ctx->gs); side > 1 && makes_disc) {
             const auto [ax, ay, bx, by] = std::array{inverse.a, inverse.b, inverse.c, inverse.d};
@@ -938,7 +944,7 @@ rip_status paint_radial(rip_context* ctx, pattern_record* pattern, const pixel_b
     const rip_matrix& m = s.matrix;
     // Both extended and one circle within the other: every point is covered.
     const bool inside =
-        std::hypot(d.coords[3] - d.coords[0], d.coords[4] - d.coords[1]) < std::fabs(d.coords[5] - d.coords[2]);
+        gap_of_circles(d.coords[3] - d.coords[0], d.coords[4] - d.coords[1], d.coords[5] - d.coords[2]) < 0;
     const pixel_box reached = reach_of_circles(s, visible);
     if (reached.x0 >= reached.x1 || reached.y0 >= reached.y1)
         return rip_status::ok;

@@ -375,13 +375,19 @@ rip_status pdf_inline_image_skip(rip_context* ctx, pdf_exec_state& state) {
     ps_file* file = ps_as_file(state.content_file);
     // Hexadecimal data that lack their end mark, and white space behind them, have taken the E as a digit.
     int last = file->body->ptr > file->body->base ? file->body->ptr[-1] : ' ';
+    bool lost = false; // what stands between the data and the end of the content
     for (int c; (c = ps_file_getc(ctx, file)) >= 0; last = c) {
+        lost |= c > ' ';
         if (last != 'E' || c != 'I')
             continue;
-        if (ps_file_getc(ctx, file) <= ' ')
+        if (ps_file_getc(ctx, file) <= ' ') {
+            lost = false;
             break;
+        }
         file->body->take(-1);
     }
+    if (lost)
+        rip_report_loss(ctx, loss_content);
     return accepted(pdf_op_notify(ctx, state, "EI"_n));
 }
 

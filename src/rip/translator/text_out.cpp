@@ -50,6 +50,8 @@ int decimals_of(xlat_number number) {
 // ----- the spool
 
 rip_status xlat_spool::store(std::string_view bytes, extent& place) {
+    // A few forms that repeat each other could fill the disk.
+    RETURN_IF_FAILED(rip_spend(ctx, bytes.size() * platform::work_budget::per_byte));
     if (!file) {
         static std::atomic<uint64_t> count; // Instances may share the temporary device.
         const ps_value opened = ps_file_open_temp(ctx, prefix + "jx-" + std::to_string(++count));

@@ -100,7 +100,7 @@ uint64_t work_of_pixel(blend_mode mode, bool knocks_out) {
 }
 
 // Returns in how many pixels' time the compositor paints a run: each needs some by itself.
-constexpr int32_t at_once(int32_t pixels) { return std::max(pixels, 4); }
+constexpr int32_t at_once(int32_t pixels) { return std::max(pixels, 2); }
 
 bool has_opacity_plate(const page_output& page) {
     return std::ranges::any_of(page.writers, [](const band_writer* w) { return w->colorant == alpha_plate; });
@@ -1501,11 +1501,11 @@ bool compositor::changes_pixels() const {
     return paints_any && (opacity || l.knockout || l.has_shape);
 }
 
-int64_t compositor::fill(const region& shape) {
+uint64_t compositor::fill(const region& shape) {
     pixels_painted = 0;
     if (changes_pixels())
         each_span(shape, top()->box, [this](int32_t x0, int32_t x1, int32_t y) { flat_run(x0, x1, y); });
-    return pixels_painted;
+    return static_cast<uint64_t>(pixels_painted) * work_of_pixel(params.mode, top()->knockout);
 }
 
 namespace {

@@ -117,8 +117,8 @@ public:
     // True if they can be painted straight into the page's planes, with this paint.
     bool paints_planes() const { return !plane_levels.empty(); }
     solid_paint paint_of(const band_writer& plane) const;
-    // Returns how many pixels took the time of one. In even tiles that is a few, see tiled_layer.
-    int64_t fill(const region& shape);
+    // Returns how much work that was, in units of the page's budget.
+    uint64_t fill(const region& shape);
     // Puts what a mark has left in the page's group into the planes, if the group doesn't wait for its end.
     rip_status end_mark(rip_context* ctx);
 
@@ -247,9 +247,10 @@ private:
     std::vector<std::optional<uint16_t>> colour;
     bool paints_any = false, paints_all = false;
     uint16_t opacity = blend_one;
-    bool is_clear = false;              // The opacity is less than half a step of 15 bits.
-    uint16_t transfers = 0;             // the mark's set, or 0 for none
-    int64_t pixels_painted = 0;         // See `fill`.
+    bool is_clear = false;  // The opacity is less than half a step of 15 bits.
+    uint16_t transfers = 0; // the mark's set, or 0 for none
+    // So many pixels took the time of one. In even tiles that is a few, see tiled_layer.
+    int64_t pixels_painted = 0;
     std::vector<uint16_t> plane_levels; // the colour in the output's channels, if the mark can go into the planes
     std::vector<uint8_t> cover_pixels;
     // The current colour and opacity, as a run of each channel and of alphas. This many pixels of each have been

@@ -125,9 +125,9 @@ void reportDamage(const CUnpackedImage& pixels, const IDOMImageBrush& brush) {
 void CRopRenderer::renderBrush(const Shape& shape, IDOMBrush& brush, eRenderingIntent intent, const Matrix& matrix) {
     if (shape->isEmpty())
         return;
-    m_context.spendOnPixels(countPixels(*shape), brush.getBrushType() == eSolidColorBrush);
     switch (brush.getBrushType()) {
     case eSolidColorBrush:
+        m_context.spendOnPixels(countPixels(*shape), ePixelWork::flat);
         return m_buffer.fill(*shape, getPixel(static_cast<IDOMSolidColorBrush&>(brush), intent));
     case eImageBrush:
         return renderImageBrush(shape, static_cast<IDOMImageBrush&>(brush), intent, matrix);
@@ -190,6 +190,7 @@ void CRopRenderer::renderImageBrush(const Shape& shape, IDOMImageBrush& brush, e
                                     const Matrix& nodeMatrix) {
     if (brush.getTileMode() != eTileNone)
         return renderTiles(shape, brush, nodeMatrix);
+    m_context.spendOnPixels(countPixels(*shape), ePixelWork::drawn);
     const Matrix matrix = concat(brush.getTransform(), nodeMatrix);
     const Shape area = createImageShape(shape, brush, matrix);
     if (area->isEmpty())
@@ -203,6 +204,7 @@ void CRopRenderer::renderImageBrush(const Shape& shape, IDOMImageBrush& brush, e
 
 void CRopRenderer::renderMaskedBrush(const Shape& shape, IDOMMaskedBrush& brush, eRenderingIntent intent,
                                      const Matrix& nodeMatrix) {
+    m_context.spendOnPixels(countPixels(*shape), ePixelWork::drawn);
     const Matrix matrix = concat(brush.getTransform(), nodeMatrix);
     const Shape area = createImageShape(shape, brush, matrix);
     if (area->isEmpty())
@@ -237,6 +239,7 @@ void CRopRenderer::renderMaskedBrush(const Shape& shape, IDOMMaskedBrush& brush,
 void CRopRenderer::renderVisualBrush(const Shape& shape, IDOMVisualBrush& brush, const Matrix& nodeMatrix) {
     if (brush.getTileMode() != eTileNone)
         return renderTiles(shape, brush, nodeMatrix);
+    m_context.spendOnPixels(countPixels(*shape), ePixelWork::flat); // What it shows counts by itself.
     const Rect viewbox = brush.getViewbox();
     const Matrix matrix =
         concat(mapViewboxToViewport(viewbox, brush.getViewport()), concat(brush.getTransform(), nodeMatrix));
@@ -246,6 +249,7 @@ void CRopRenderer::renderVisualBrush(const Shape& shape, IDOMVisualBrush& brush,
 }
 
 void CRopRenderer::renderTiles(const Shape& shape, IDOMTransformableBrush& brush, const Matrix& nodeMatrix) {
+    m_context.spendOnPixels(countPixels(*shape), ePixelWork::copied);
     if (const CRopTilePtr tile = findTile(brush, nodeMatrix)) {
         forEachRun(*shape, [&](int32_t y, int32_t x0, int32_t x1) {
             m_buffer.editRun(y, x0, x1, [&](uint8_t* to) { tile->paintRun(y, x0, x1, to); });
@@ -303,6 +307,7 @@ CRopTilePtr CRopRenderer::findTile(IDOMBrush& brush, const Matrix& matrix) {
 // The engine fills the area with the brush. The alpha tells where the cells leave gaps.
 std::vector<uint8_t> CRopRenderer::drawTiles(IDOMTransformableBrush& brush, const Matrix& toDevice,
                                              const CDOMIntRect& area) {
+    m_context.spendOnPixels(uint64_t(area.width) * uint64_t(area.height), ePixelWork::drawn);
     const shared_ptr<IDOMTransformableBrush> placed = cloneObject(brush, m_factory);
     placed->setTransform(concat(toDevice, Matrix{1, 0, 0, 1, double(-area.x), double(-area.y)}));
     const Rect whole{0, 0, double(area.width), double(area.height)};

@@ -43,10 +43,18 @@ void findTransparentPixels(const CRopGroup& group, const uint8_t* pattern, const
     }
 }
 
+// The mask selects the bits of each byte, so that the compiler can use vector instructions.
+template<size_t numComponents>
+[[gnu::optimize("tree-vectorize", "vect-cost-model=dynamic")]] void copyOpaque(const uint8_t* mask, const uint8_t* from,
+                                                                               size_t count, uint8_t* to) {
+    static_assert(opaquePixel == 0 && transparentPixel == UINT8_MAX);
+    for (size_t x = 0; x < count; ++x)
+        for (size_t i = x * numComponents; i < (x + 1) * numComponents; ++i)
+            to[i] = uint8_t((from[i] & ~mask[x]) | (to[i] & mask[x]));
+}
+
 void copyWhereOpaque(const uint8_t* mask, const uint8_t* from, uint32_t numComponents, int32_t count, uint8_t* to) {
-    for (size_t x = 0; x < size_t(count); ++x)
-        if (mask[x] == opaquePixel)
-            copyPixel(from + x * numComponents, numComponents, to + x * numComponents);
+    (numComponents == 1 ? copyOpaque<1> : copyOpaque<3>)(mask, from, size_t(count), to);
 }
 
 } // namespace
@@ -214,7 +222,7 @@ shared_ptr<IDOMNode> CRopOperation::createImageResult(const CRopBuffer& destinat
 }
 
 void CRopOperation::applyTo(CRopBuffer& destination, const DrunShape& shape, CRopBuffer* painted) {
-    m_context.spendOnPixels(countPixels(shape), hasSolidOperands());
+    m_context.spendOnPixels(countPixels(shape), hasSolidOperands() ? ePixelWork::flat : ePixelWork::copied);
     const CRopBuffer::Pixel opaque{opaquePixel, 0, 0};
     if (hasSolidOperands()) {
         const CRun run = getSolidOperands();

@@ -43,10 +43,21 @@ shared_ptr<IDOMPathGeometry> getStrokeOutline(IEDLClassFactory* factory, const I
 
 } // namespace
 
-void CRopPaintContext::spendOnPixels(uint64_t count, bool inFlatColour) {
+void CRopPaintContext::spendOnPixels(uint64_t count, ePixelWork work) {
     using platform::work_budget;
-    // Buffers keep flat colour in cells, which take no longer than a few pixels.
-    if (!budget.spend(inFlatColour ? count * work_budget::per_pixel / 8 : count * 3 * work_budget::per_pixel))
+    uint64_t units = count * work_budget::per_pixel;
+    switch (work) {
+    case ePixelWork::flat:
+        units /= 8;
+        break;
+    case ePixelWork::copied:
+        units = units * space->getNumComponents() / 2;
+        break;
+    case ePixelWork::drawn:
+        units *= 3;
+        break;
+    }
+    if (!budget.spend(units))
         throwError(errTooMuchWork, "raster operations repeat without end");
 }
 

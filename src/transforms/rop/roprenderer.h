@@ -26,11 +26,18 @@ struct CRopTile {
 };
 using CRopTilePtr = std::shared_ptr<const CRopTile>;
 
+// How pixels are made decides how long they take.
+enum class ePixelWork {
+    flat,   // They have one colour, which buffers keep in cells.
+    copied, // Whole rows are copied or combined.
+    drawn,  // Each is looked up in an image, or drawn by the engine.
+};
+
 // All renderers of a page share this record.
 struct CRopPaintContext {
     // Counts pixels that are painted or combined. A few bytes of a macro or a raster can ask for any number of them.
     // Throws errTooMuchWork when the page takes too much.
-    void spendOnPixels(uint64_t count, bool inFlatColour);
+    void spendOnPixels(uint64_t count, ePixelWork work);
 
     IDrunVexa& root;
     const shared_ptr<DIZ::IDOMColorSpace> space; // All colours are converted to it.
