@@ -260,6 +260,19 @@ std::string deflated(const std::string& text, size_t times) {
 
 } // namespace
 
+// Each colour of a gradient that turns around a point is tested for in the else branch of the one before it.
+TEST_F(PdfPages, gradientsMayHaveManyBranches) {
+    std::string program = "pop 1 0 0";
+    for (int i = 95; i > 0; --i)
+        program = "dup " + std::to_string(0.5 * i / 95) + " le { pop 0 0 0 } { " + program + " } ifelse";
+    checkBothRoads({{"95 branches",
+                     "/Pattern cs /A scn 0 0 80 10 re f",
+                     {"<< /PatternType 2 /Shading << /ShadingType 1 /ColorSpace /DeviceRGB /Matrix [80 0 0 10 0 0] "
+                      "/Function 7 0 R >> >>",
+                      stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1 0 1 0 1]", "{ pop " + program + " }")},
+                     "KKKKRRRR"}});
+}
+
 // The page is drawn when it ends, and what its resources were made of is gone by then.
 TEST_F(PdfPages, gradientsInFormsKeepTheirSpaces) {
     const std::string gradient = "/ShadingType 2 /Coords [0 0 80 0] /Function << /FunctionType 2 /Domain [0 1] /N 1 ";
@@ -773,6 +786,19 @@ TEST_F(PdfPages, cellsOfManyTranslucentMarksAreDrawnOnce) {
                     marks),
              "<< /ca 0.5 >>"},
             ".KKKKKK."}});
+}
+
+// Nothing on this page is translucent. The marks around the pattern stay as they are.
+TEST_F(PdfPages, cellsOfManyOpaqueMarksAndPicturesAreDrawnOnce) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "4000000000");
+    std::string marks = "1 0 0 rg ";
+    for (int i = 0; i < 80000; ++i)
+        marks += "0 0 2 1.25 re f ";
+    marks += "q 2 0 0 1.25 0 0 cm BI /W 1 /H 1 /CS /RGB /BPC 8 /F /AHx ID 0000FF> EI Q";
+    check({{"",
+            "1 0 0 rg" + cells(0) + "/Pattern cs /A scn" + cells(1, 6) + "0 1 0 rg" + cells(7),
+            {stream("/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 2 1.25] /XStep 1.25 /YStep 1.25", marks)},
+            "RBBBBBBG"}});
 }
 
 // The cells overlap, and each holds small ones of thousands of marks.

@@ -735,6 +735,54 @@ TEST_F(ImagePacks, foreignTIFFSamplesAreBroughtIntoOrder) {
     }
 }
 
+TEST_F(ImagePacks, tiledTIFFFilesReadLikeThoseWithStrips) {
+    constexpr uint32_t width = 40, height = 37, tileSize = 16;
+    const struct { uint16_t bits, samples, planar; } cases[] = {{1, 1, 1}, {8, 1, 1}, {8, 3, 1}, {8, 3, 2}, {16, 3, 1}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.bits << ' ' << c.samples << ' ' << c.planar);
+        const uint32_t pixelBits = c.bits * (c.planar == 2 ? 1 : c.samples);
+        const uint32_t rowBytes = pixelBits * width / 8, tileRowBytes = pixelBits * tileSize / 8;
+        std::vector<CEDLString> delivered[2];
+        for (const bool tiled : {false, true}) {
+            char name[] = "/tmp/vexatiffXXXXXX";
+            close(mkstemp(name));
+            TIFF* tiff = TIFFOpen(name, "w");
+            TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, width);
+            TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, height);
+            TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, c.bits);
+            TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, c.samples);
+            TIFFSetField(tiff, TIFFTAG_PLANARCONFIG, c.planar);
+            TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, c.samples == 3 ? PHOTOMETRIC_RGB : PHOTOMETRIC_MINISBLACK);
+            TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_LZW);
+            if (tiled) {
+                TIFFSetField(tiff, TIFFTAG_TILEWIDTH, tileSize);
+                TIFFSetField(tiff, TIFFTAG_TILELENGTH, tileSize);
+            }
+            for (uint16_t plane = 0; plane < (c.planar == 2 ? c.samples : 1); ++plane) {
+                std::vector<uint8_t> rows(size_t(rowBytes) * height);
+                for (size_t i = 0; i < rows.size(); ++i)
+                    rows[i] = uint8_t(i * 7 + i / rowBytes * 31 + plane * 101);
+                for (uint32_t y = 0; !tiled && y < height; ++y)
+                    TIFFWriteScanline(tiff, &rows[size_t(y) * rowBytes], y, plane);
+                for (uint32_t y = 0; tiled && y < height; y += tileSize)
+                    for (uint32_t x = 0; x < width; x += tileSize) {
+                        std::vector<uint8_t> tile(size_t(tileRowBytes) * tileSize);
+                        const uint32_t at = x * pixelBits / 8;
+                        for (uint32_t k = 0; k < std::min(tileSize, height - y); ++k)
+                            std::copy_n(&rows[size_t(y + k) * rowBytes + at], std::min(tileRowBytes, rowBytes - at),
+                                        &tile[size_t(k) * tileRowBytes]);
+                        TIFFWriteTile(tiff, tile.data(), x, y, 0, plane);
+                    }
+            }
+            TIFFClose(tiff);
+            auto decoder = createTIFFImageDecoder(factory, IInputStream::createFromFile(factory, name), 0, false);
+            delivered[tiled] = read(*decoder->openFrame(0)).rows;
+            remove(name);
+        }
+        EXPECT_EQ(delivered[1], delivered[0]);
+    }
+}
+
 // This file takes any amount of data and keeps none.
 class CBottomlessFile : public virtual IRAOutputStream {
 public:

@@ -43,6 +43,8 @@ public:
         int64_t expected = (int64_t(m_planar ? 1 : m_samples) * m_fileBits * m_info.width + 7) / 8;
         if (fileRow != expected)
             throwError(errImageDecode, "Unsupported TIFF image format.");
+        if (TIFFIsTiled(tiff))
+            setUpTiles(tiff, uint64_t(fileRow));
         m_direct = !m_invert && !m_palette && !m_planar && m_fileBits == m_info.bits && m_fileBits != 16;
         if (!m_direct)
             m_fileRow.resize(uint32_t(fileRow));
@@ -94,8 +96,46 @@ private:
         const CTIFFFile& file = *m_files.back();
         file.check(file.get() && TIFFSetDirectory(file.get(), directory));
     }
+    void setUpTiles(TIFF* tiff, uint64_t fileRow) {
+        const int64_t tile = TIFFTileSize64(tiff);
+        if (!TIFFGetField(tiff, TIFFTAG_TILEWIDTH, &m_tileWidth) ||
+            !TIFFGetField(tiff, TIFFTAG_TILELENGTH, &m_tileHeight) || !m_tileWidth || !m_tileHeight || tile <= 0)
+            throwError(errImageDecode, "Could not get the size of the TIFF tiles!");
+        // Tiles have some hundred thousand pixels, and a row of them is as wide as the image.
+        constexpr uint64_t mostBytes = uint64_t(1) << 29;
+        if (uint64_t(tile) > mostBytes || fileRow > mostBytes / std::min(m_tileHeight, m_info.height))
+            throwError(errImageDecode, "TIFF tiles are too large");
+        m_rowsPerStrip = m_tileHeight;
+        m_tile.resize(uint32_t(tile));
+        m_tileRows.resize(m_planar ? m_samples : 1);
+    }
     void readFile(uint16_t plane, uint8_t* row) {
+        if (m_tileWidth) {
+            readTiles(plane, row);
+            return;
+        }
         m_files[plane]->check(TIFFReadScanline(m_files[plane]->get(), row, m_row, plane) >= 0);
+    }
+
+    // Decodes all tiles that the row crosses, unless the row before it has done so.
+    void readTiles(uint16_t plane, uint8_t* row) {
+        TIFF* tiff = m_files[plane]->get();
+        CTileRow& tiles = m_tileRows[plane];
+        const auto rowBytes = size_t(TIFFScanlineSize64(tiff)), tileRowBytes = size_t(TIFFTileRowSize64(tiff));
+        const uint32_t top = m_row - m_row % m_tileHeight;
+        if (tiles.bytes.size() == 0 || tiles.top != top) {
+            const uint32_t rows = std::min(m_tileHeight, m_info.height - top);
+            tiles.bytes.resize(uint32_t(rowBytes * rows));
+            uint64_t x = 0;
+            for (size_t at = 0; at < rowBytes; at += tileRowBytes, x += m_tileWidth) {
+                m_files[plane]->check(TIFFReadTile(tiff, m_tile.data(), uint32_t(x), top, 0, plane) >= 0);
+                for (size_t y = 0; y < rows; ++y)
+                    std::memcpy(tiles.bytes.data() + y * rowBytes + at, m_tile.data() + y * tileRowBytes,
+                                std::min(tileRowBytes, rowBytes - at));
+            }
+            tiles.top = top;
+        }
+        std::memcpy(row, tiles.bytes.data() + (m_row - top) * rowBytes, rowBytes);
     }
 
     void readResolution(TIFF* tiff) {
@@ -273,6 +313,15 @@ private:
     const uint16_t* m_maps[3] = {};
     uint16_t m_mapUnit = 257; // in m_maps, for a step of 8-bit colour
     CEDLBuffer m_fileRow;
+
+    // The rest is for files that have tiles in place of strips. In others the width is 0.
+    struct CTileRow {
+        uint32_t top = 0; // the first row of pixels
+        CEDLBuffer bytes;
+    };
+    uint32_t m_tileWidth = 0, m_tileHeight = 0;
+    CEDLBuffer m_tile;
+    std::vector<CTileRow> m_tileRows; // one, or one for each plane
 };
 
 } // namespace

@@ -146,8 +146,11 @@ TEST(PSCalculator, copiesOfCopiesEnd) {
 }
 
 TEST(PSCalculator, compiledProgramsComputeTheSame) {
+    std::string manyBranches = "0.3 0.4"; // They leave their input below the results, unlike the others.
+    for (int i = 90; i > 0; --i)
+        manyBranches = "dup " + std::to_string(i / 100.0) + " le { pop 0 1 } { " + manyBranches + " } ifelse";
     const struct {
-        const char* program;
+        std::string program;
         bool compiles;
     } cases[] = {
         {"2 copy mul 3 1 roll add 2 div exch", true},
@@ -163,6 +166,7 @@ TEST(PSCalculator, compiledProgramsComputeTheSame) {
          true},
         {"dup 0.5 lt { pop } if dup 0.25 gt { 3 } if", true}, // Some samples have too few results.
         {"0.5 lt { pop } if dup 0.1 gt { exch } if 2", true}, // Some find too few operands.
+        {manyBranches, true},
         {"cvi index 0", false},
         {"{ 1 add } pop true not 3 bitshift", false},
     };

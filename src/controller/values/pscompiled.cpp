@@ -420,7 +420,7 @@ private:
                 } else {
                     Variants parts = compileBranches(op == PSOperator::ifelse ? std::optional(pop()) : std::nullopt);
                     if (parts.size() != 1)
-                        return compileRest(parts, next, end);
+                        return next == end ? std::move(parts) : compileRest(parts, next, end);
                     m_stack = std::move(parts[0].stack);
                     m_mask = parts[0].mask;
                 }

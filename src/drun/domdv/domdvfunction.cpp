@@ -12,7 +12,7 @@
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
-#include "rip/functions/function.h"
+#include "rip/functions/calculator.h"
 
 #include <deque>
 #include <map>
@@ -251,7 +251,7 @@ private:
     }
 
     shared_ptr<IPDFArray> convertProgram(const rip::ps_array& program, int depth) const {
-        if (depth > deepestFunction)
+        if (depth > rip::deepest_procedure)
             throwError(errUndefined);
         shared_ptr<IPDFArray> result = IPDFArray::create(program.length, true);
         for (uint32_t i = 0; i < program.length; ++i) {
@@ -292,7 +292,7 @@ private:
                 while (at < text.size() && text[at] != '\n' && text[at] != '\r')
                     ++at;
             } else if (c == '{') {
-                if (open.size() > deepestFunction)
+                if (open.size() > rip::deepest_procedure)
                     throwError(errUndefined);
                 open.emplace_back();
                 ++at;

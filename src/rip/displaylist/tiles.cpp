@@ -713,7 +713,9 @@ pictured_cell choose_picture(const rip_context* ctx, const pattern_record& patte
     constexpr double most_pixels = 1 << 22, fewest_cells = 4, very_many_marks = 3e7, small_cell = 256;
     const display_list& cell = *pattern.tiling->cell;
     const gstate* const gs = ctx->gs;
-    if (gs->device_flags & dev_recorder || ctx->params.simulate_overprint || !(cell.flags & dl_has_transparency) ||
+    // Where nothing is translucent, the band has no compositor yet, and beginning one takes its time, too.
+    const bool is_worthwhile = cell.flags & dl_has_transparency || marks_in_all >= very_many_marks;
+    if (gs->device_flags & dev_recorder || ctx->params.simulate_overprint || !is_worthwhile ||
         cell.store->lacks_pixels || marks_in_all < fewest_cells * cell.store->work_in_marks())
         return {};
     const bool overprints = cell.flags & dl_has_overprint || (pattern.tiling->paint_type == 2 && gs->overprint());

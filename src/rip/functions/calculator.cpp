@@ -369,7 +369,6 @@ rip_status calculator_function::rearrange(operation code, double* stack, size_t&
 // ----- compiling
 
 constexpr size_t most_elements_read = 1 << 20;
-constexpr int deepest_procedure = 100;
 
 struct compiler {
     std::vector<instruction>& code;

@@ -8,6 +8,10 @@
 
 namespace rip {
 
+// Procedures may lie this deep within each other. A gradient that turns around a point needs a level for each colour,
+// as it looks for the next one in the else branch of the one before.
+inline constexpr int deepest_procedure = 100;
+
 // An unknown name is an error only when it is evaluated, because the branch that holds it may never run.
 rip_status calculator_compile(const ps_array& program, std::vector<float_range> domain, std::vector<float_range> range,
                               std::shared_ptr<const function>& result);

@@ -855,6 +855,10 @@ rip_status start_page(rip_context* ctx, page_state& page, int32_t argument) {
     return page.recorded ? dl_page_discard(ctx, argument != 0) : dev_open_chain(ctx);
 }
 
+rip_status ask_compositor(rip_context* ctx, const page_state& page, const control_request& request) {
+    return page.composited && page.composited->active ? page.composited->control(ctx, request) : rip_status::ok;
+}
+
 rip_status page_control(rip_context* ctx, const control_request& request, dev_node* node) {
     page_state& page = state_of(node);
     const output_callbacks& device = page.callbacks;
@@ -939,16 +943,24 @@ rip_status page_control(rip_context* ctx, const control_request& request, dev_no
             page.composited = std::make_unique<compositor>(ctx, page);
             page.composited->start(ctx, true);
         }
-        [[fallthrough]];
+        return ask_compositor(ctx, page, request);
+    case control::cell_picture_query:
+        // The cells may have very many marks, none of which is translucent.
+        if (!request.as<control::cell_picture_query>()->only_nested && !page.writers.empty() &&
+            !(page.composited && page.composited->active)) {
+            if (!page.composited)
+                page.composited = std::make_unique<compositor>(ctx, page);
+            page.composited->start(ctx, true);
+        }
+        return ask_compositor(ctx, page, request);
     case control::cells_begin:
     case control::cells_end:
-    case control::cell_picture_query:
     case control::cell_picture_begin:
     case control::cell_picture_end:
     case control::cell_picture_paint:
     case control::cell_picture_box:
     case control::softmask_over:
-        return page.composited && page.composited->active ? page.composited->control(ctx, request) : rip_status::ok;
+        return ask_compositor(ctx, page, request);
     case control::softmask_handled:
         return rip_status::handled;
     case control::raster_page:

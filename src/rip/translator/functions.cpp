@@ -18,7 +18,7 @@
 namespace rip {
 namespace {
 
-constexpr int deepest = 32;               // functions within functions, and procedures within procedures
+constexpr int deepest = 32;               // functions within functions
 constexpr int64_t longest_text = 1 << 20; // Shared parts could make it grow without end.
 
 // ----- procedures
@@ -50,7 +50,7 @@ bool put_element(xlat_job& job, ps_value element, xlat_text& out, int depth) {
         return only_computes(job.ctx, name) && (name != element || has_usual_meaning(job.ctx, name));
     } else if (ps_is_string(element) && !ps_is_executable(element)) {
         xlat_put_data_string(job.ctx, job.options, out, element.as<ps_string>()->text());
-    } else if (ps_is_array(element) && depth < deepest) {
+    } else if (ps_is_array(element) && depth < deepest_procedure) {
         // The braces keep a long table from being built on the stack at each call.
         const bool executable = ps_is_executable(element);
         out << '{';

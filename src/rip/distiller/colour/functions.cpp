@@ -17,7 +17,7 @@
 namespace rip {
 namespace {
 
-constexpr int deepest = 32; // functions within functions, and procedures within procedures
+constexpr int deepest = 32; // functions within functions
 
 struct function_store {
     std::map<dist_digest, dist_value> by_source;
@@ -43,7 +43,7 @@ rip_status read_to_end(rip_context* ctx, ps_file* file, std::string& bytes) {
 
 bool append_calculator_text(dist_state& state, const ps_array& procedure, std::string& text, int depth) {
     constexpr size_t longest = 1 << 20;
-    if (depth > deepest || text.size() > longest)
+    if (depth > deepest_procedure || text.size() > longest)
         return false;
     text += '{';
     for (const ps_value element : procedure) {
