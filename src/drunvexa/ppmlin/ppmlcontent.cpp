@@ -1,5 +1,6 @@
 #include "drunvexa/ppmlin/ppmlcontent.h"
 
+#include "drunvexa/annotationprinter.h"
 #include "drunvexa/page.h"
 #include "drunvexa/psin/psinput.h"
 
@@ -109,7 +110,7 @@ private:
 CContentStore::CContentStore(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, CPackage& package,
                              bool onlyDraws)
     : m_root(root), m_abort(new CRCObjectSingle<CStop>(abort)), m_package(package), m_onlyDraws(onlyDraws),
-      m_annotationPrinter(root), m_pieces(keptBytes), m_assemblies(0, keptAssemblies) {}
+      m_pieces(keptBytes), m_assemblies(0, keptAssemblies) {}
 
 CContentStore::~CContentStore() { dropPrepared(); }
 
@@ -245,7 +246,8 @@ void CContentStore::openAllPages(const ContentFile& file, COpened& opened) {
 // Annotations and layers are settled here, since what they need stays behind with the embedded document.
 void CContentStore::takePage(IDocumentAssembly& assembly, uint32_t index, COpened& opened) {
     const shared_ptr<IDocument> document = assembly.getDocument(0);
-    shared_ptr<IDOMFixedPage> content = m_annotationPrinter.takeContent(*document, *document->getPage(index));
+    CAnnotationPrinter annotationPrinter(m_root); // Other threads take pages at the same time.
+    shared_ptr<IDOMFixedPage> content = annotationPrinter.takeContent(*document, *document->getPage(index));
     if (const shared_ptr<IOptionalContent> layers = document->getOptionalContent()) {
         const auto fixer = IOptionalContentFixerTransform::create(m_root, m_abort);
         fixer->setOptionalContent(layers);

@@ -3,7 +3,7 @@
 
 #include "drunvexa/ppmlin/ppmldata.h"
 
-#include "drunvexa/annotationprinter.h"
+#include "drunvexa/document.h"
 
 #include "controller/values/edlcache.h"
 #include "controller/messages/progressmonitor.h"
@@ -76,7 +76,6 @@ private:
     std::mutex m_packageLock;
     CPackage& m_package; // It is called under the lock.
     const bool m_onlyDraws;
-    CAnnotationPrinter m_annotationPrinter;
     DIZ::CEDLCache<std::shared_ptr<COpened>> m_pieces;
     DIZ::CEDLCache<shared_ptr<IDocumentAssembly>> m_assemblies; // Single pages are picked from these files.
     std::unordered_multimap<uint64_t, shared_ptr<CPreparation>> m_prepared;
