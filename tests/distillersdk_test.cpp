@@ -246,6 +246,7 @@ TEST_F(DistillerSDK, documentsThatFollowEachOtherSeeNothingOfEachOther) {
         {"{ 1 0 div } stopped clear", "$error /newerror get"},
         {"<< /EndPage { pop pop true } /x 1 >> setpagedevice", "currentpagedevice /x known"},
         {"showpage showpage", "<< /BeginPage { userdict exch /pages exch put } >> setpagedevice pages 0 ne"},
+        {"", "distillerstuff /dist_request known not"}, // Operators keep their names.
         {"true 0 startjob pop userdict /x 1 put", "userdict /x known", false},
         {"(%ram%x) (w) file closefile", "(%ram%x) status", false},
         {"(%temp%x) (w) file closefile", "(%temp%x) status", false},
@@ -606,6 +607,10 @@ TEST_F(DistillerSDK, aCommentHandlerSeesCommentsBeforeTheDistillerDoes) {
     const PDFFile file = convert("%%For: me\n%%Other: x\n%%BoundingBox: 0 0 2 1\nshowpage");
     EXPECT_EQ(file.messages + handler.seen, "For: me;BoundingBox: 0 0 2 1;");
     EXPECT_EQ(file.picture(), "..");
+
+    distiller->setCommentHandler(nullptr);
+    EXPECT_EQ(convert("{ VexaBeginCommentDict } stopped { showpage } if").run("qpdf --show-npages $F"), "1\n");
+    distiller->setCommentHandler(&handler);
 
     // Its failure ends the job after the finished pages.
     const PDFFile cut = convert("showpage\n%%For: nobody\nshowpage");

@@ -740,6 +740,14 @@ TEST_F(PdfPages, featuresWorkTogether) {
     });
 }
 
+TEST_F(PdfPages, blendModesInAMaskDoNotSeeItsBackdrop) {
+    checkBothRoads({{"darkened on black",
+                     "/A gs" + cells(0, 8),
+                     {"<< /SMask << /S /Luminosity /G 7 0 R /BC [0] >> >>",
+                      group("/C gs 1 g" + cells(0, 2), "/CS /DeviceGray"), "<< /BM /Darken >>"},
+                     "KK......"}});
+}
+
 // Each of the large cells has half a million of the smallest, and thousands of them lie over each point.
 TEST_F(PdfPages, overlappingCellsMayHoldAnyNumberOfTranslucentOnes) {
     const auto cell = [](const std::string& size, const std::string& step, const std::string& content) {

@@ -69,11 +69,12 @@ public:
           m_engine(session) {
         m_engine.startDrun(m_start);
         m_engine.runPostScript(server.definitions);
+        if (failed(registerDistillerOperators(m_engine.getContext())))
+            throwError(errUndefined);
         m_traces.emplace(m_engine.getContext());
     }
 
     void runAlone(const CEDLString& text) {
-        registerOperators();
         m_engine.runPostScript(text);
         finish();
     }
@@ -83,7 +84,6 @@ public:
         m_record = {settings.pageFilterLow, settings.pageFilterHigh, settings.commentHandler};
         m_engine.runPostScript(m_server.device);
         m_traces->begin_job();
-        registerOperators();
         const CEDLString setUp = makeDistillerSetUp(settings, getPDFDate());
         // The engine wants to seek and to take a failed file back, which the caller's stream may not allow.
         const shared_ptr<IEDLTempStoreObject> file = m_engine.getSession()->getTempStore()->createTempObject();
@@ -143,11 +143,6 @@ public:
     }
 
 private:
-    void registerOperators() {
-        if (failed(registerDistillerOperators(m_engine.getContext(), m_record)))
-            throwError(errUndefined);
-    }
-
     void installFonts(const CDistillerFontMap& fonts) {
         if (fonts.entries().empty())
             return;

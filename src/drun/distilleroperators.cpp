@@ -73,10 +73,13 @@ rip_status skipsRestOfJob(rip_context* ctx, ps_object*) {
 
 // ----- comments
 
-// The caller's exceptions end here.
+// The caller's exceptions end here. Documents can call the operators, too, also where there is no handler.
 template<class F> rip_status callHandler(rip_context* ctx, F&& call) {
+    DrunVexa::IDistillerCommentHandler* const handler = getRecord(ctx).commentHandler;
+    if (!handler)
+        return rip_status::undefined;
     try {
-        return call(*getRecord(ctx).commentHandler);
+        return call(*handler);
     } catch (const std::bad_alloc&) {
         throw;
     } catch (const std::exception& error) {
@@ -124,25 +127,21 @@ rip_status getComment(rip_context* ctx, ps_object*) {
 
 } // namespace
 
-rip_status registerDistillerOperators(rip_context* ctx, const CDistillerRecord& record) {
-    const bool filters = record.firstPage != 0 || record.lastPage != 0, comments = record.commentHandler;
+rip_status registerDistillerOperators(rip_context* ctx) {
     const struct {
         const char* name;
-        bool wanted;
         rip::operator_fn* run;
     } operators[] = {
-        {"VexaJobFailed", true, noteFailure},
-        {"VexaErrorCaught", true, tellOfCaughtError},
-        {"VexaIsPageWanted", filters, isPageWanted},
-        {"VexaSkipRestOfJob", filters, skipsRestOfJob},
-        {"VexaBeginCommentDict", comments, [](rip_context* c, ps_object*) { return runWithKeys(c, "WatchComments"); }},
-        {"VexaGetComment", comments, getComment},
-        {"VexaEndCommentDict", comments, [](rip_context* c, ps_object*) { return runWithKeys(c, "UnwatchComments"); }},
+        {"VexaJobFailed", noteFailure},
+        {"VexaErrorCaught", tellOfCaughtError},
+        {"VexaIsPageWanted", isPageWanted},
+        {"VexaSkipRestOfJob", skipsRestOfJob},
+        {"VexaBeginCommentDict", [](rip_context* c, ps_object*) { return runWithKeys(c, "WatchComments"); }},
+        {"VexaGetComment", getComment},
+        {"VexaEndCommentDict", [](rip_context* c, ps_object*) { return runWithKeys(c, "UnwatchComments"); }},
     };
-    for (const auto& row : operators) {
-        if (row.wanted)
-            RETURN_IF_FAILED(ps_def_internal_op(ctx, row.name, row.run, -1));
-    }
+    for (const auto& row : operators)
+        RETURN_IF_FAILED(ps_def_internal_op(ctx, row.name, row.run, -1));
     return rip_status::ok;
 }
 

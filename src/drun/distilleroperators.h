@@ -18,7 +18,7 @@ struct CDistillerRecord {
     std::exception_ptr failure = nullptr; // It tells of the error that has ended the job, or the first of several jobs.
 };
 
-// Registers the operators that the record calls for. They last as long as the job.
-rip::rip_status registerDistillerOperators(rip::rip_context* ctx, const CDistillerRecord& record);
+// Registers the operators, once for an instance. They go by the record of the job that runs.
+rip::rip_status registerDistillerOperators(rip::rip_context* ctx);
 
 } // namespace DIZ

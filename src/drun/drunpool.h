@@ -108,7 +108,10 @@ public:
 private:
     // About so many short documents are read at the same time. Each waiting engine takes 4 to 5 MB, and reserves
     // addresses, which pages need where they are short.
-    static size_t mostJobs() { return platform::address_space_limit() == UINT64_MAX ? 4 : 1; }
+    static size_t mostJobs() {
+        static const unsigned most = std::clamp(std::thread::hardware_concurrency(), 4U, 16U);
+        return platform::address_space_limit() == UINT64_MAX ? most : 1;
+    }
 
     std::mutex m_lock; // It guards the jobs.
     std::vector<Job> m_jobs;

@@ -127,10 +127,14 @@ CPaintTask CCompositing::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area) {
     m_space.clipAround(area);
     co_await m_colors.dropDeviceFunctions();
 
-    tr_group_params params{.flags = tr_group_softmask | (group->getIsolated() ? tr_group_isolated : 0) |
-                                    (group->getKnockout() ? tr_group_knockout : 0)};
+    const int32_t knockout = group->getKnockout() ? tr_group_knockout : 0;
     const shared_ptr<IDOMColorSpace> space = m_colors.getBlendingSpace(*group);
     const bool ownSpace = luminosity && space && group->getIsolated();
+    // The engine composites the finished group with black. Another backdrop is painted beneath a group of its own, as
+    // blend modes don't see it.
+    const shared_ptr<IDOMColor> backdrop = ownSpace ? mask.getBackdropColor() : nullptr;
+    tr_group_params params{.flags = tr_group_softmask | (group->getIsolated() ? tr_group_isolated : 0) |
+                                    (backdrop ? 0 : knockout)};
     if (ownSpace) {
         co_await m_colors.setColorSpace(space);
         params.space = static_cast<int32_t>(state().colour.flags & cspace_final);
@@ -157,14 +161,17 @@ CPaintTask CCompositing::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area) {
         }
         check(dev_ask<control::softmask_transfer>(m_ctx, table));
     }
-    // The engine composites the finished group with black, so only another backdrop is painted.
-    if (const shared_ptr<IDOMColor> backdrop = mask.getBackdropColor(); backdrop && ownSpace) {
+    if (backdrop) {
         co_await engine(colour_set_components(m_ctx, m_colors.componentsOf(*backdrop, *space)));
         co_await engine(send_filled_path(m_ctx, state().clip, fill_rule::nonzero));
+        params.flags = tr_group_isolated | knockout;
+        beginGroup(params);
     }
     m_space.concatTransform(mask.getTransform());
     m_around.keepsColor = false;
     co_await m_nodes.paintGroup(*group);
+    if (backdrop)
+        co_await endGroup();
     co_await endGroup(true);
     m_space.setTransform(before);
     co_await engine(gs_pop(m_ctx));

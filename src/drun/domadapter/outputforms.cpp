@@ -144,6 +144,7 @@ CPaintTask CPDFPainter::paintFormInstance(IDOMFormInstance& instance) {
 
 CPaintTask CPDFPainter::writeFormInstance(IDOMFormInstance& instance) {
     const shared_ptr<IDOMForm> form = instance.getForm();
+    const bool isShared = form && form->getRefCount() > 2; // Two references are the instance's and this one.
     const float opacity = instance.getOpacity();
     if (!form || (opacity == 0 && m_around.dropsClearMarks()) || m_space.clipIsEmpty())
         co_return;
@@ -162,7 +163,7 @@ CPaintTask CPDFPainter::writeFormInstance(IDOMFormInstance& instance) {
     }
     m_space.concatTransform(form->getMatrix());
     if (state().ctm_inv_det != 0)
-        co_await placeForm(*form);
+        co_await placeForm(*form, isShared);
     if (composited)
         co_await m_compositing.endGroup();
     restoreTransparency(outside);
@@ -170,7 +171,7 @@ CPaintTask CPDFPainter::writeFormInstance(IDOMFormInstance& instance) {
 }
 
 // The user space is the form's own.
-CPaintTask CPDFPainter::placeForm(IDOMForm& form) {
+CPaintTask CPDFPainter::placeForm(IDOMForm& form, bool isShared) {
     const Rect box = form.getBounds(false, true);
     IDOMTransparencyGroup* group = m_page.pageHasTransparency ? findOnlyGroup(form) : nullptr;
     if (m_space.isOutsideClip(box))
@@ -194,7 +195,9 @@ CPaintTask CPDFPainter::placeForm(IDOMForm& form) {
         co_await captureForm(form, form.getMatrix(), group, entries, written);
         captured[key] = written;
     }
-    co_await m_captures.placeCapture(captured[key], state().ctm);
+    co_await m_captures.placeCapture(captured[key], state().ctm, !isShared);
+    if (!isShared) // Mailings have such a form for each page.
+        captured.erase(key);
 }
 
 CPaintTask CPDFPainter::captureForm(IDOMForm& form, Matrix matrix, IDOMTransparencyGroup* group, CDictBuilder& entries,

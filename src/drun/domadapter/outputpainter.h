@@ -43,7 +43,7 @@ private:
     // ----- forms (outputforms.cpp)
     CPaintTask paintFormInstance(IDOMFormInstance& instance) override;
     CPaintTask writeFormInstance(IDOMFormInstance& instance);
-    CPaintTask placeForm(IDOMForm& form);
+    CPaintTask placeForm(IDOMForm& form, bool isShared);
     // `group` is the form's only child if the XObject is to be that group itself, else null.
     CPaintTask captureForm(IDOMForm& form, Matrix matrix, IDOMTransparencyGroup* group, CDictBuilder& entries,
                            dist_form*& written);

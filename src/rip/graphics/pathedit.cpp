@@ -198,6 +198,7 @@ float path_flatness(const rip_context* ctx) {
 rip_status path_flatten_current(rip_context* ctx) {
     gstate* gs = ctx->gs;
     const rip_path* old = gs->path;
+    RETURN_IF_FAILED(rip_spend(ctx, uint64_t{old->count})); // It is searched each time, and may be flat already.
     if (std::find(old->ops, old->ops + old->count, path_op::curve) == old->ops + old->count)
         return rip_status::ok;
     ps_owner path = path_flattened(ctx, old, path_flatness(ctx));

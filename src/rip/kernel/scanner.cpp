@@ -792,7 +792,8 @@ static ps_value dict_close(rip_context* ctx, scan_state& state) {
         const bool joins = ps_is_dict(later) && ps_is_dict(ctx->op[0]);
         if (joins)
             add_missing(ctx, ctx->op[0].as<ps_dict>(), later.as<ps_dict>());
-        else if (may_join(later)) // One is an object of its own, which can't be read here.
+        else if (may_join(later) && std::ranges::count(pdf_resource_categories, ctx->op[-1]) != 0)
+            // One is an object of its own, which can't be read here.
             static_cast<void>(ps_dict_give(ctx, dict, pdf_repeated_key(ctx, ctx->op[-1]), ps_ref(later)));
         if (joins || failed(ps_dict_put(ctx, dict, ctx->op[-1], ctx->op[0])))
             ps_unref(ctx, ctx->op[0]);

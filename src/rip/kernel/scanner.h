@@ -40,6 +40,9 @@ ps_value ps_scan_token(rip_context* ctx, ps_file* file, scan_mode mode);
 // is given.
 ps_value pdf_scan_object(rip_context* ctx, ps_file* file, pdf_security* security, int32_t number, int32_t generation,
                          bool bounded);
+// These are the keys of a resource dictionary.
+inline constexpr ps_value pdf_resource_categories[] = {"Font"_n,      "ColorSpace"_n, "XObject"_n,   "Pattern"_n,
+                                                       "ExtGState"_n, "Shading"_n,    "Properties"_n};
 // Damaged files give a resource category twice: once as a dictionary, and once as an object of its own, which the
 // scanner can't read. The later one is kept under this key, for whoever reads the resources.
 ps_value pdf_repeated_key(rip_context* ctx, ps_value key);

@@ -467,6 +467,8 @@ private:
         co_await step(clip_form());
         co_await run_stream(&content_runner::filter_form);
         co_await step(gs_pop(ctx));
+        if (state.has_backdrop)
+            co_await step(accepted(dev_ask<control::group_end>(ctx, no_mask)));
         if (state.kind == content_kind::group)
             co_await step(pdf_group_end_push(ctx, state));
     }
@@ -644,9 +646,14 @@ private:
 
     // ----- forms
 
+    // What the mask shows goes into a group of its own, as blend modes don't see the backdrop.
     rip_status paint_backdrop() {
         RETURN_IF_FAILED(pdf_transparency_state_flush(ctx, state, pdf_paints::fill));
-        return ctx->gs->clip ? accepted(send_filled_path(ctx, ctx->gs->clip, fill_rule::nonzero)) : rip_status::ok;
+        if (ctx->gs->clip)
+            RETURN_IF_FAILED(send_filled_path(ctx, ctx->gs->clip, fill_rule::nonzero));
+        state.sent_any = false;
+        tr_group_params group{.flags = tr_group_isolated};
+        return accepted(dev_ask<control::group_begin>(ctx, group));
     }
 
     rip_status clip_form() {

@@ -11,9 +11,6 @@
 
 namespace rip {
 
-static constexpr ps_value category_names[] = {"Font"_n,      "ColorSpace"_n, "XObject"_n,   "Pattern"_n,
-                                              "ExtGState"_n, "Shading"_n,    "Properties"_n};
-
 ps_dict* pdf_resources::category(resource_category c) const {
     return categories[static_cast<size_t>(c)].get().as<ps_dict>();
 }
@@ -50,7 +47,7 @@ pdf_resources* pdf_resources_new(rip_context* ctx, pdf_document* doc, ps_value d
     if (!ps_is_dict(dictionary))
         return resources;
     for (size_t i = 0; i < resources->categories.size(); ++i) {
-        const ps_value given = ps_dict_get(dictionary.as<ps_dict>(), category_names[i]);
+        const ps_value given = ps_dict_get(dictionary.as<ps_dict>(), pdf_resource_categories[i]);
         // Preparing resources changes the entries, so each content has dictionaries of its own. The document's stay as
         // they are, which damaged files may also use for something else.
         if (ps_is_dict(given)) {
@@ -65,7 +62,8 @@ pdf_resources* pdf_resources_new(rip_context* ctx, pdf_document* doc, ps_value d
                 resources->categories[i] = std::move(resolved);
         }
         if (!failed(status) && given != ps_no_value)
-            status = add_repeated(ctx, doc, dictionary.as<ps_dict>(), category_names[i], resources->categories[i]);
+            status =
+                add_repeated(ctx, doc, dictionary.as<ps_dict>(), pdf_resource_categories[i], resources->categories[i]);
         if (failed(status)) {
             pdf_resources_release(ctx, resources);
             return nullptr;

@@ -10,6 +10,7 @@ namespace rip {
 struct pdf_document;
 struct ps_dict;
 
+// They stand in the order of pdf_resource_categories.
 enum class resource_category : uint8_t { font, color_space, xobject, pattern, ext_gstate, shading, properties, count };
 
 struct pdf_resources {

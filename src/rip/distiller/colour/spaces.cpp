@@ -127,6 +127,7 @@ rip_status key_of(dist_state& state, ps_value space, dist_digest& key) {
 rip_status read_lookup(dist_state& state, const ps_array& array, dist_space& space) {
     const size_t n = space.base->components();
     const auto entries = static_cast<size_t>(array.items[2].integer()) + 1;
+    RETURN_IF_FAILED(rip_spend(state.ctx, entries * n * platform::work_budget::per_byte));
     space.lookup.resize(entries * n);
     if (const ps_value table = array.items[3]; ps_is_string(table)) {
         if (table.as<ps_string>()->length < space.lookup.size())
@@ -186,9 +187,17 @@ rip_status capture_indexed(dist_state& state, const ps_array& array, const dist_
         result = &dist_indexed_space(state, space.base->written(), table_of(space));
         return rip_status::ok;
     }
-    dist_space& kept = store.records.emplace_back(std::move(space));
-    kept.to_base = [&kept](dist_components& values) { kept.look_up(values); };
-    result = &kept;
+    md5_ctx md5;
+    md5_init(&md5);
+    md5_update(&md5, &space.base, sizeof space.base);
+    md5_update(&md5, space.lookup.data(), space.lookup.size() * sizeof(float));
+    const dist_space*& known = store.by_content[dist_digest_end(md5)];
+    if (!known) {
+        dist_space& kept = store.records.emplace_back(std::move(space));
+        kept.to_base = [&kept](dist_components& values) { kept.look_up(values); };
+        known = &kept;
+    }
+    result = known;
     return rip_status::ok;
 }
 
@@ -293,10 +302,17 @@ rip_status dist_cspace_resource(dist_state& state, ps_value value, const dist_sp
     if (!ps_is_array(value))
         return rip_status::typecheck;
     const ps_array& array = *value.as<ps_array>();
-    if (code & cspace_indexed)
-        return capture_indexed(state, array, result);
-
+    // A program may make up new ones without end.
+    constexpr uint64_t memory_per_space = 1'000;
     space_store& store = state.part<space_store>();
+    if (code & cspace_indexed) {
+        const size_t known = store.records.size();
+        RETURN_UNLESS_OK(capture_indexed(state, array, result));
+        const bool fits = store.records.size() == known ||
+                          mem_keep(state.ctx, memory_per_space + result->lookup.size() * sizeof(float));
+        return fits ? rip_status::ok : rip_status::VMerror;
+    }
+
     dist_digest key;
     RETURN_UNLESS_OK(key_of(state, value, key));
     if (const auto known = store.by_content.find(key); known != store.by_content.end()) {
@@ -311,8 +327,6 @@ rip_status dist_cspace_resource(dist_state& state, ps_value value, const dist_sp
         status = dist_cs_separation(state, array, space);
     else
         status = dist_cs_cie(state, value, space);
-    // A program may make up new ones without end.
-    constexpr uint64_t memory_per_space = 1'000;
     if (status == rip_status::ok && !mem_keep(state.ctx, memory_per_space))
         return rip_status::VMerror;
     if (status == rip_status::ok)
