@@ -74,6 +74,7 @@ protected:
         ASSERT_TRUE(m_context);
         ASSERT_EQ(registerDOMOperators(m_context), rip::rip_status::ok);
         m_page.factory = factory;
+        m_page.facts = std::make_shared<CPageFacts>();
         m_context->dom = &m_page;
     }
     void TearDown() override {
@@ -1077,7 +1078,6 @@ TEST_F(DOMAdapterTest, masksImagesThatHaveAnAlphaOfTheirOwn) {
 
 TEST_F(DOMAdapterTest, softMasksThatHideNothingAreNotComposited) {
     m_page.job_flags = rip::dom_render;
-    m_page.facts = std::make_shared<CPageFacts>();
     const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(factory);
     const shared_ptr<IDOMImage> black = makeImage(gray, 2, 2, 8, eECNone, {0, 0, 0, 0});
     struct {

@@ -102,23 +102,44 @@ rip_status spendOnOpening(rip_context* ctx, const shared_ptr<IDOMImage>& image, 
     return rip_spend_on_shared(ctx, work - paidByRow);
 }
 
-// Frames that are costly to open again are decoded once for all bands.
+// Returns an image that is made once for all bands of the page, and is known by its source and these numbers. It is
+// null if none was made, or if the source can't be told from others.
+template<class F, class... Numbers>
+shared_ptr<IDOMImage> keptImage(CPageContext& page, IDOMImage& source, F&& make, const Numbers&... numbers) {
+    uint64_t key = 0;
+    if (!source.hash(key))
+        return nullptr;
+    (hashValue(numbers, key), ...);
+    CPageFacts::CResizedImage& kept = page.facts->getResizedImage(key);
+    std::call_once(kept.made, [&] { kept.image = make(); });
+    return dynamicCast<IDOMImage>(kept.image);
+}
+
+// Frames that are costly to open again are decoded once for all bands. All marks of the page that show the same picture
+// share one cached image, which answers from its record, so that the file isn't opened to ask for its size and colours.
 shared_ptr<IImageFrame> openFrame(CPageContext& page, const shared_ptr<IDOMImage>& image) {
     IEDLClassFactory* factory = page.factory;
     if (!image)
         throw CEngineFailure{rip_status::typecheck};
-    shared_ptr<IImageFrame> frame = image->getImageFrame(factory);
-    if (frame && page.cachesImages && !page.output && !frame->isRandomAccess() && !dynamicCast<IDOMCachedImage>(image))
+    shared_ptr<IImageFrame> frame;
+    const auto makeCached = [&]() -> shared_ptr<IDOMImage> {
+        frame = image->getImageFrame(factory);
+        if (!frame || frame->isRandomAccess())
+            return nullptr;
+        // An HD Photo image is decoded as a whole even for a single row, so its rows are kept from the first band on.
+        const bool isImmediate = bool(dynamicCast<IDOMWMPImage>(image));
+        return IDOMCachedImage::create(factory, image, true, isImmediate);
+    };
+    if (page.cachesImages && !page.output && !dynamicCast<IDOMCachedImage>(image))
         try {
-            // An HD Photo image is decoded as a whole even for a single row, so its rows are kept from the first band
-            // on.
-            const bool isImmediate = bool(dynamicCast<IDOMWMPImage>(image));
-            if (const shared_ptr<IDOMCachedImage> cached = IDOMCachedImage::create(factory, image, true, isImmediate))
+            if (const shared_ptr<IDOMImage> cached = keptImage(page, *image, makeCached))
                 frame = cached->getImageFrame(factory);
         } catch (const IEDLError& error) { // damaged: its first rows may do
-            if (isFatal(error))
+            if (isFatal(error) || !frame)
                 throw;
         }
+    if (!frame)
+        frame = image->getImageFrame(factory);
     if (!frame)
         throw CEngineFailure{rip_status::typecheck};
     // Readers that smooth an image would draw the colours beneath its mask into the edges.
@@ -147,19 +168,6 @@ ps_value preferredFilterOf(eDOMImageType type, bool isBitmap) {
     default:
         return rip_status::ok;
     }
-}
-
-// Returns an image that is made once for all bands of the page, and is known by its source and these numbers. It is
-// null if none was made, or if the source can't be told from others.
-template<class F, class... Numbers>
-shared_ptr<IDOMImage> keptImage(CPageContext& page, IDOMImage& source, F&& make, const Numbers&... numbers) {
-    uint64_t key = 0;
-    if (!source.hash(key))
-        return nullptr;
-    (hashValue(numbers, key), ...);
-    CPageFacts::CResizedImage& kept = page.facts->getResizedImage(key);
-    std::call_once(kept.made, [&] { kept.image = make(); });
-    return dynamicCast<IDOMImage>(kept.image);
 }
 
 // Returns what a PDF file would have in the place of a JPEG file. It is null where that may be another picture, as it

@@ -274,6 +274,7 @@ void CContentStore::takePage(IDocumentAssembly& assembly, uint32_t index, COpene
             {bounds.x - margin, bounds.y - margin, bounds.width + 2 * margin, bounds.height + 2 * margin});
     form->markTreeComplete();
     containsNode(*form, [&](IDOMNode&) {
+        ++opened.nodes;
         opened.cost += bytesPerNode;
         return false;
     });

@@ -35,6 +35,7 @@ struct EmbeddedPage {
 struct Content {
     std::vector<EmbeddedPage> pages;
     shared_ptr<DIZ::IDOMImage> image;
+    uint64_t nodes = 0; // of all its pages
 };
 
 // Opens content and keeps what is used again. Programs of a page description language take an engine of their own, so
@@ -48,6 +49,7 @@ public:
     // Each call tells the content's losses again, or throws the same error again if it can't be opened.
     std::shared_ptr<const Content> get(const ContentPiece& piece);
 
+    uint64_t getPackageSize() const { return m_package.getSize(); }
     // False while what was prepared may take all the room that is meant for content.
     bool canPrepare() const { return m_prepared.size() * m_largestOwnCost < keptBytes; }
     // Has other threads open what only this page shows.

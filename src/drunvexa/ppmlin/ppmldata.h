@@ -17,6 +17,7 @@ public:
 
     // Returns the text of the one entry whose name contains ".ppml", in UTF-8 or Latin-1.
     shared_ptr<DIZ::IRAInputStream> openDocument();
+    uint64_t getSize() const { return m_size; }
     // Returns how many bytes the text takes in the package.
     uint64_t getStoredSize() { return m_zip->openPart(m_documentName).value().storedSize; }
     // Returns a stream of the file's resources, followed by its own items.

@@ -8,6 +8,7 @@
 #include "controller/streams/tempstore.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domsearch.h"
+#include "platform/testhost.h"
 
 #include <chrono>
 #include <malloc.h>
@@ -483,6 +484,22 @@ TEST_F(PPMLInput, aPageThatWouldFillTheMemoryCostsNoOther) {
     EXPECT_EQ(DIZ::errorOf([&] { pages->getPage(1)->getContent(); }), errTooMuchWork);
     for (const uint32_t sound : {0, 2})
         EXPECT_EQ(pictureOf(pages->getPage(sound)->getContent())[15], 'r');
+}
+
+TEST_F(PPMLInput, programsThatFillTheMemoryTogetherCostTheirPage) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000000");
+    const std::string shared = reusable(psObject("20000 {0 0 6 6 rectfill} repeat"), occurrence("all", "PPML"));
+    std::string own, reused;
+    for (int i = 0; i < 6; ++i) {
+        own += mark(psObject("20000 {0 0 " + std::to_string(i + 1) + " 6 rectfill} repeat"));
+        reused += use("all");
+    }
+    const auto pages =
+        open(package(ppml(shared + job(document(page(reused) + page(own) + page(reused))))))->getDocument(0);
+    std::string seen;
+    for (const uint32_t index : {0, 1, 2})
+        seen += DIZ::errorOf([&] { pages->getPage(index)->getContent(); }) == errTooMuchWork ? 'e' : '.';
+    EXPECT_EQ(seen, ".e.");
 }
 
 TEST_F(PPMLInput, anObjectThatWouldFillTheDiskCostsItsPage) {

@@ -10,9 +10,11 @@
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
+#include "platform/workbudget.h"
 
 #include <cmath>
 #include <optional>
+#include <unordered_set>
 
 using namespace DIZ;
 
@@ -123,8 +125,19 @@ shared_ptr<IDOMFixedPage> buildPage(IEDLClassFactory* factory, const PagePlan& p
         throwError(errGeneral, plan.failure);
     for (const std::string_view name : plan.unknownOccurrences)
         reportLoss(lossUnknownOccurrence, name);
-    for (const MarkPlacement& placement : plan.placements)
-        builder.placeMark(placement, *store.get(placement.content));
+    // Each piece of content was within its own budget, but a page may have thousands. What several marks show is kept
+    // once.
+    platform::work_budget budget(store.getPackageSize());
+    std::unordered_set<std::shared_ptr<const Content>> kept;
+    for (const MarkPlacement& placement : plan.placements) {
+        const std::shared_ptr<const Content> content = store.get(placement.content);
+        if (kept.insert(content).second &&
+            !budget.spend_on_kept(content->nodes * platform::work_budget::per_kept_mark)) {
+            store.dropPrepared();
+            throwError(errTooMuchWork, "the content of a page would fill the memory");
+        }
+        builder.placeMark(placement, *content);
+    }
     builder.getPage()->markTreeComplete();
     return builder.getPage();
 }
