@@ -101,13 +101,14 @@ private:
         if (!TIFFGetField(tiff, TIFFTAG_TILEWIDTH, &m_tileWidth) ||
             !TIFFGetField(tiff, TIFFTAG_TILELENGTH, &m_tileHeight) || !m_tileWidth || !m_tileHeight || tile <= 0)
             throwError(errImageDecode, "Could not get the size of the TIFF tiles!");
+        const uint64_t planes = m_planar ? m_samples : 1;
         // Tiles have some hundred thousand pixels, and a row of them is as wide as the image.
         constexpr uint64_t mostBytes = uint64_t(1) << 29;
-        if (uint64_t(tile) > mostBytes || fileRow > mostBytes / std::min(m_tileHeight, m_info.height))
+        if (uint64_t(tile) > mostBytes || fileRow > mostBytes / planes / std::min(m_tileHeight, m_info.height))
             throwError(errImageDecode, "TIFF tiles are too large");
         m_rowsPerStrip = m_tileHeight;
         m_tile.resize(uint32_t(tile));
-        m_tileRows.resize(m_planar ? m_samples : 1);
+        m_tileRows.resize(planes);
     }
     void readFile(uint16_t plane, uint8_t* row) {
         if (m_tileWidth) {
