@@ -61,6 +61,7 @@ void dropEmptyPairs(dist_array& pairs) {
 
 CDistillerHost::CDistillerHost(rip::dist_state& state, const shared_ptr<CPDFDocumentStorage>& storage)
     : m_state(state), m_storage(storage) {}
+CDistillerHost::~CDistillerHost() = default;
 
 // ----- objects
 

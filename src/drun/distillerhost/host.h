@@ -27,6 +27,7 @@ public:
     using CPDFReference = DrunVexa::CPDFReference;
 
     CDistillerHost(rip::dist_state& state, const shared_ptr<CPDFDocumentStorage>& storage);
+    ~CDistillerHost();
 
     rip::dist_state& getState() const { return m_state; }
     CPDFDocumentStorage& getStorage() const { return *m_storage; }
