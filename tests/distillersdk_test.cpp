@@ -779,6 +779,8 @@ TEST_F(DistillerSDK, theInputTellsOfAJobThatIsCutOff) {
                  {header + "1" + comments + "0 0 9 9 rectfill", false}, // an EPS file may do without all this
                  {box + comments + "%%Page: 1 1\nsave 0 0 9 9 rectfill restore", false},
                  {box + comments + "%%Page: 1 1\ngsave 0 0 9 9 rectfill", true},
+                 {box + comments + "/Mark { 0 0 9 9", true}, // ends in its prolog
+                 {box + comments + "%%EOF\n", false},
                  {"showpage\n", false}};
     for (const auto& c : cases) {
         CLossReport losses;
