@@ -44,7 +44,7 @@ eFormat formatOf(ContentKind kind) {
     }
 }
 
-// Content that sets no page size must not be cut by the default paper, and content that paints nothing is no error.
+// Content that sets no page size must not be cut by the default paper, and needs no `showpage`.
 void frameProgram(IEDLClassFactory* factory, IPSInput& input, const Size& paper) {
     const auto streamOf = [&](std::string_view text) {
         return IInputStream::createFromMemory(factory, text.data(), int64_t(text.size()), true, false);
@@ -56,7 +56,9 @@ void frameProgram(IEDLClassFactory* factory, IPSInput& input, const Size& paper)
                "exch dup %1$.2f lt { pop %1$.2f } if exch dup %2$.2f lt { pop %2$.2f } if ] >> setpagedevice\n",
                std::clamp(paper.width, 0.0, largestSide), std::clamp(paper.height, 0.0, largestSide));
     input.setPrologStream(streamOf(prolog));
-    input.setEpilogStream(streamOf("\nsystemdict /showpage get exec\n"));
+    // A page without marks isn't added: BeginPage may have filled it, or a transfer function made its white black, and
+    // it would hide the others. The program may have defined names of its own.
+    input.setEpilogStream(streamOf("\nsystemdict begin dist_has_marks { end //showpage } if\n"));
 }
 
 } // namespace
@@ -174,7 +176,9 @@ std::shared_ptr<CContentStore::COpened> CContentStore::open(const ContentPiece& 
         // A program without end isn't run again for each page.
         if (isFatal(error) && error.getErrorCode() != errTooMuchWork)
             throw;
-        opened->error = std::current_exception();
+        // A program that paints nothing is no error, unless one of its pages is wanted.
+        if (error.getErrorCode() != errNoPages || piece.index != 0)
+            opened->error = std::current_exception();
     }
     return opened;
 }
@@ -218,14 +222,9 @@ void CContentStore::openPage(const ContentPiece& piece, COpened& opened) {
         assembly = openAssembly(piece.file, opened);
         m_assemblies.insert(piece.file.id, assembly);
     }
-    // The last page of PostScript content is the one that `frameProgram` ends, and counts only if it has marks.
     const auto index = uint32_t(piece.index) - 1;
-    const shared_ptr<IDocument> document = assembly->getDocument(0);
-    if (piece.index > 0 && document->pageExists(index)) {
-        takePage(*assembly, index, opened);
-        if (piece.file.kind != ContentKind::postScript || !opened.pages.empty() || document->pageExists(index + 1))
-            return;
-    }
+    if (piece.index > 0 && assembly->getDocument(0)->pageExists(index))
+        return takePage(*assembly, index, opened);
     assembly->throwInputError();
     throwError(errPageNotFound);
 }

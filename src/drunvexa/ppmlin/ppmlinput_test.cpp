@@ -312,6 +312,7 @@ TEST_F(PPMLInput, contentOfEveryKindIsPlaced) {
         "/9j/7gAOQWRvYmUAZAAAAAAA/9sAQwAQCwwODAoQDg0OEhEQExgoGhgWFhgxIyUdKDozPTw5Mzg3QEhcTkBEV0U3OFBtUVdfYmdoZz5NcXlw"
         "ZHhcZWdj/8AAFAgAAQABBEMRAE0RAFkRAEsRAP/EABQAAQAAAAAAAAAAAAAAAAAAAAf/xAAUEAEAAAAAAAAAAAAAAAAAAAAA/9oADgRDAE0A"
         "WQBLAAA/AEAgEAgP/9k=";
+    const std::string red = "1 0 0 setrgbcolor 0 0 6 6 rectfill";
     const struct {
         std::string objects;
         char corner;
@@ -329,6 +330,10 @@ TEST_F(PPMLInput, contentOfEveryKindIsPlaced) {
          '.'},
         {psObject("0 0 <![CDATA[6 6]]> <a>junk</a> rectfill"), '#'},
         {psObject("% paints nothing"), '.'},
+        {psObject("quit"), '.'},
+        {psObject("{ 1 exch sub } settransfer 0 1 1 setrgbcolor 0 0 6 6 rectfill showpage"), 'r'},
+        {psObject("&lt;&lt; /BeginPage { pop 0 0 6 6 rectfill } >> setpagedevice " + red + " showpage"), 'r'},
+        {psObject("showpage " + red), 'r'},
         {object("application/postscript", element("INTERNAL_DATA", "Encoding='base64'", "MCAwIDYg\nNiByZWN0ZmlsbAo")),
          '#'},
         {object("application/postscript", arrayItem("two.ps", 2)), 'm'},

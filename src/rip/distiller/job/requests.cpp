@@ -159,6 +159,12 @@ rip_status tell_of_empty_page(dist_content& content) {
     return rip_status::ok;
 }
 
+// Answers true when the page has marks that BeginPage hasn't drawn.
+rip_status has_marks(dist_content& content) {
+    dist_flush_marks(*content.state.page);
+    return ps_push(content.ctx, ps_value::of_bool(content.state.page->marked));
+}
+
 // BeginPage has run. What it has drawn makes no page by itself.
 rip_status page_begun(dist_content& content) {
     dist_content& page = *content.state.page;
@@ -247,6 +253,7 @@ const dist_request_row job_requests[] = {
      [](dist_content& c) { return ps_push(c.ctx, ps_value::of_int(c.text_render_mode)); }},
     {"dist_get_temp_filename", dist_temp_filename},
     {"dist_get_userunit", [](dist_content& c) { return ps_push(c.ctx, ps_value::of_int(c.state.user_unit)); }},
+    {"dist_has_marks", has_marks},
     {"dist_holds_pages", holds_pages},
     {"dist_make_procedures_into_operators", dist_procs_to_ops},
     {"dist_makeoperator", make_operator},
