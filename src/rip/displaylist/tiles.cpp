@@ -894,8 +894,9 @@ int32_t dl_tiles::distance_up(int32_t i, int32_t j) const {
 }
 
 rip_status dl_tiles::fill_placed(rip_context* ctx, region* pixels, dev_node* node) const {
-    const uint64_t edges = static_cast<uint64_t>(pixels->x_count);
-    RETURN_IF_FAILED(rip_spend(ctx, platform::work_budget::per_mark + edges * platform::work_budget::per_byte));
+    // Regions that are joined are copied again and again.
+    const uint64_t edges = static_cast<uint64_t>(pixels->x_count), per_edge = joined ? 10 : 1;
+    RETURN_IF_FAILED(rip_spend(ctx, platform::work_budget::per_mark + edges * per_edge));
     return joined ? joined->add(ctx, pixels) : send_filled_region(ctx, pixels, node);
 }
 
