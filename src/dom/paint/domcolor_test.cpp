@@ -87,6 +87,28 @@ TEST_F(Colors, sampledFunctionsTakeManyInputs) {
     expectNear(evaluate(IDOMSampledFunction::create(factory, data), inputs), {94.5f});
 }
 
+// Large tables of bytes are kept as they are. Those of wider samples are decoded.
+TEST_F(Colors, largeTablesOfBytesGiveTheSameAsOthers) {
+    IDOMSampledFunction::Data data;
+    data.numInputs = 3;
+    data.numOutputs = 5;
+    data.domain = {0, 1, 0, 1, 0, 1};
+    data.range = {-1, 1, 0, 1, 0, 50, 0, 1, 0, 1};
+    data.size = {61, 62, 63};
+    data.bitsPerSample = 8;
+    IDOMSampledFunction::Data wide = data;
+    wide.bitsPerSample = 16;
+    for (uint32_t i = 0; i < 61 * 62 * 63 * 5; ++i) {
+        const auto sample = uint8_t(i * 2654435761U >> 24);
+        data.samples.push_back(sample);
+        wide.samples.append(CEDLVector<uint8_t>{sample, sample}.data(), 2);
+    }
+    const auto bytes = IDOMSampledFunction::create(factory, data), words = IDOMSampledFunction::create(factory, wide);
+    for (const Values& inputs :
+         {Values{0, 0, 0}, Values{1, 1, 1}, Values{0.3f, 0.77f, 1}, Values{0.123f, 0.456f, 0.789f}})
+        expectNear(evaluate(bytes, inputs), evaluate(words, inputs));
+}
+
 TEST_F(Colors, aFunctionOutlivesABadRecord) {
     IDOMSampledFunction::Data data;
     data.numInputs = data.numOutputs = 1;

@@ -260,6 +260,12 @@ private:
                 places[corners + corner] = places[corner] + steps[i];
                 weights[corner] *= 1 - fractions[i];
             }
+        if (m_table.empty()) {
+            for (uint32_t corner = 0; corner < corners; ++corner)
+                for (uint32_t j = 0; j < m_data.numOutputs; ++j)
+                    outputs[j] += weights[corner] * getDecodedByte(places[corner] + j, j);
+            return;
+        }
         for (uint32_t j = 0; j < m_data.numOutputs; j += blockSize) {
             float sums[blockSize] = {};
             for (uint32_t corner = 0; corner < corners; ++corner)
@@ -280,7 +286,7 @@ private:
         for (uint32_t i = 0; i <= count; ++i) {
             const float fraction = i < count ? fractions[order[i]] : 0;
             for (uint32_t j = 0; j < m_data.numOutputs; ++j)
-                outputs[j] += (before - fraction) * m_table[at + j];
+                outputs[j] += (before - fraction) * (m_table.empty() ? getDecodedByte(at + j, j) : m_table[at + j]);
             before = fraction;
             at += i < count ? steps[order[i]] : 0;
         }
@@ -341,6 +347,16 @@ private:
         uint32_t bits = m_data.bitsPerSample, n = m_data.numOutputs;
         double largest = std::ldexp(1.0, int(bits)) - 1;
         const uint8_t* data = m_data.samples.data();
+        const auto decode = [&](uint64_t value, uint32_t output) {
+            const float* range = m_data.decode.data() + 2 * output;
+            return float(range[0] + double(value) * (range[1] - range[0]) / largest);
+        };
+        if (bits == 8 && count > largeTable) {
+            for (uint32_t i = 0; i < n << 8; ++i)
+                m_valuesOfBytes.push_back(decode(i & 255, i >> 8));
+            m_isDecoded = true;
+            return;
+        }
         m_table.resize(count + blockSize - 1); // The last block may reach beyond the end.
         for (uint32_t i = 0; i < count; ++i) {
             uint64_t at = uint64_t(i) * bits, value = 0;
@@ -352,8 +368,7 @@ private:
             else
                 for (uint32_t byte = 0; byte < bits / 8; ++byte)
                     value = value << 8 | data[at / 8 + byte];
-            const float* decode = m_data.decode.data() + 2 * (i % n);
-            m_table[i] = float(decode[0] + double(value) * (decode[1] - decode[0]) / largest);
+            m_table[i] = decode(value, i % n);
         }
         m_isDecoded = true;
     }
@@ -367,8 +382,15 @@ private:
         return true;
     }
 
-    // The samples are decoded when the first value is asked for: large tables are often only written to a file.
-    std::vector<float> m_table;
+    float getDecodedByte(size_t at, uint32_t output) const {
+        return m_valuesOfBytes[output << 8 | m_data.samples.data()[at]];
+    }
+
+    // The samples are decoded when the first value is asked for: large tables are often only written to a file. Those
+    // of many bytes stay as they are, or they would take five times the memory, and each output's 256 values are
+    // decoded.
+    static constexpr uint32_t largeTable = 1 << 20;
+    std::vector<float> m_table, m_valuesOfBytes;
     std::atomic<bool> m_isDecoded = false;
     CEDLSmallLock m_lock;
 };

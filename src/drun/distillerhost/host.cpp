@@ -61,6 +61,7 @@ void dropEmptyPairs(dist_array& pairs) {
 
 CDistillerHost::CDistillerHost(rip::dist_state& state, const shared_ptr<CPDFDocumentStorage>& storage)
     : m_state(state), m_storage(storage) {}
+CDistillerHost::~CDistillerHost() = default;
 
 // ----- objects
 
@@ -146,6 +147,7 @@ dist_object& CDistillerHost::takeExpected(const CPDFReference& reference) {
 }
 
 void CDistillerHost::bindPage(const CPDFReference& reference) {
+    m_layers.clear(); // The application may change the details of later pages.
     const int32_t number = m_state.current_page();
     const auto expected = m_expected.extract(reference);
     bind(reference, expected ? rip::dist_page_obj_settle(m_state, number, *expected.mapped())
@@ -256,6 +258,16 @@ dist_value CDistillerHost::convertLayers(const IOptionalContentDetails& details)
     return object;
 }
 
+dist_value CDistillerHost::findLayers(IOptionalContentDetails& details) {
+    const auto address = reinterpret_cast<uintptr_t>(&details);
+    CConvertedLayers known;
+    if (!m_layers.contains(address, known)) {
+        known = {&details, convertLayers(details)};
+        m_layers.insert(address, known);
+    }
+    return known.value;
+}
+
 // ----- the engine's questions
 
 template<class F> rip_status CDistillerHost::guarded(F&& action) {
@@ -280,8 +292,8 @@ void CDistillerHost::rethrowFailure() {
 rip_status CDistillerHost::object_value(rip::dist_state&, rip::sdk_object& object, dist_value& result) {
     IRCObject* given = fromEngine(&object);
     return guarded([&] {
-        if (const auto* layers = dynamic_cast<IOptionalContentDetails*>(given))
-            result = convertLayers(*layers);
+        if (auto* layers = dynamic_cast<IOptionalContentDetails*>(given))
+            result = findLayers(*layers);
         else
             result = convertDirectly(Object(dynamic_cast<IPDFObject*>(given)));
     });
@@ -293,12 +305,12 @@ rip_status CDistillerHost::operand_value(rip::dist_state& state, rip::ps_value o
 }
 
 rip_status CDistillerHost::marked_content(rip::sdk_object& details, rip::dist_marked_content& result) {
-    const IRCObject* given = fromEngine(&details);
+    IRCObject* given = fromEngine(&details);
     return guarded([&] {
         if (const auto* marks = dynamic_cast<const IMarkedContentDetails*>(given)) {
             result = {marks->getTag(), convert(marks->getProperties()), marks->isPoint()};
-        } else if (const auto* layers = dynamic_cast<const IOptionalContentDetails*>(given)) {
-            result.properties = convertLayers(*layers);
+        } else if (auto* layers = dynamic_cast<IOptionalContentDetails*>(given)) {
+            result.properties = findLayers(*layers);
             result.tag = result.properties.is_null() ? "" : "OC";
         }
     });

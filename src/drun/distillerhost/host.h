@@ -1,6 +1,7 @@
 // The SDK's PDF objects, layers and marked content as values of the file that the distiller writes.
 #pragma once
 
+#include "controller/values/edlcache.h"
 #include "drunvexa/pdfdocumentstorage.h"
 
 #include "rip/distiller/state.h"
@@ -26,6 +27,7 @@ public:
     using CPDFReference = DrunVexa::CPDFReference;
 
     CDistillerHost(rip::dist_state& state, const shared_ptr<CPDFDocumentStorage>& storage);
+    ~CDistillerHost();
 
     rip::dist_state& getState() const { return m_state; }
     CPDFDocumentStorage& getStorage() const { return *m_storage; }
@@ -68,6 +70,13 @@ private:
     rip::dist_value convertGroup(const DrunVexa::IOptionalContentGroupReference& group);
     rip::dist_value convertExpression(const DrunVexa::IOptionalContentVisibilityExpression& expression);
     rip::dist_value convertLayers(const DrunVexa::IOptionalContentDetails& details);
+    // Asks convertLayers once for all marks of a page that share these details.
+    rip::dist_value findLayers(DrunVexa::IOptionalContentDetails& details);
+
+    struct CConvertedLayers {
+        shared_ptr<DrunVexa::IOptionalContentDetails> details; // They are held, so that no others get their address.
+        rip::dist_value value;
+    };
 
     rip::dist_state& m_state;
     const shared_ptr<CPDFDocumentStorage> m_storage;
@@ -76,6 +85,7 @@ private:
     // Marked content may refer to later pages. These empty objects stand for what the storage lacks so far.
     std::map<CPDFReference, rip::dist_object*> m_expected;
     bool m_pagesFollow = true;
+    CEDLCache<CConvertedLayers> m_layers{0, 1000}; // Those of this page, by address.
     std::exception_ptr m_failure;
 };
 

@@ -10,7 +10,7 @@
 namespace rip {
 namespace {
 
-constexpr int known_bits = 16, known_words_bits = 14;
+constexpr int known_bits = 16, known_words_bits = 16;
 constexpr size_t group_size = 4; // A known colour is in one of so many entries.
 constexpr uint64_t mixer = 0x9E3779B97F4A7C15;
 
@@ -187,7 +187,8 @@ uint64_t colour_grid::exact_words(const uint16_t* from) const {
     samples wide{};
     std::copy_n(from, m_inputs, wide.begin());
     const auto colour = std::bit_cast<uint64_t>(wide);
-    known_words& entry = m_known_words[colour * mixer >> (64 - known_words_bits)];
+    // The channels of grays are alike, and would share few entries if they weren't mixed.
+    known_words& entry = m_known_words[(colour ^ colour >> 29) * mixer >> (64 - known_words_bits)];
     const std::atomic_ref check(entry.check), kept(entry.result);
     const uint64_t known = kept.load(std::memory_order_relaxed);
     if ((check.load(std::memory_order_relaxed) ^ known * mixer) == colour)

@@ -15,6 +15,8 @@
 #include <cmath>
 #include <functional>
 #include <map>
+#include <numeric>
+#include <utility>
 
 namespace rip {
 
@@ -358,8 +360,8 @@ rip_status function_reader::sampled(sampled_function& f) const {
         return static_cast<float>(to.lo + (double{to.hi} - to.lo) * sample / most);
     };
     const bool coded = width <= 8 && count > decodes.size() << 8;
-    // At this price, a page fails before its tables take two gigabytes.
-    constexpr uint64_t per_table_byte = 2 * work_budget::per_kept_byte;
+    // The page model may keep them, too. At this price, a page fails before its tables take a gigabyte.
+    constexpr uint64_t per_table_byte = 4 * work_budget::per_kept_byte;
     RETURN_IF_FAILED(is_kept(ctx) ? rip_spend_on_kept(ctx, count * (coded ? 1 : sizeof(float)) * per_table_byte)
                                   : rip_spend(ctx, count * work_budget::per_byte));
     if (coded) {
@@ -368,6 +370,15 @@ rip_status function_reader::sampled(sampled_function& f) const {
         f.codes.reserve(count);
     } else {
         f.samples.reserve(count);
+    }
+    if (coded && width == 8) {
+        constexpr size_t portion = 1 << 16;
+        for (size_t at = 0; at < count; at = f.codes.size()) {
+            f.codes.resize(std::min(at + portion, count));
+            RETURN_IF_FAILED(
+                ps_file_read(ctx, ps_as_file(data), &f.codes[at], static_cast<int64_t>(f.codes.size() - at)));
+        }
+        return rip_status::ok;
     }
     for (size_t i = 0; i < count; ++i) {
         uint32_t sample;
@@ -528,6 +539,27 @@ bool function_release(rip_context*, ps_object* object) {
     return true;
 }
 
+// A document keeps its dictionaries while it is open, and each page may have large tables of its own. So only the
+// newest of these stay compiled.
+static void keep_newest_tables(rip_context* ctx, ps_dict* dict, uint64_t samples) {
+    constexpr uint64_t large = 1 << 20, most = 64 * large;
+    if (samples < large)
+        return;
+    auto& tables = ctx->graphics->large_functions;
+    tables.push_back({ps_ref(ps_value(dict)), samples});
+    const auto sum = [&] {
+        return std::accumulate(tables.begin(), tables.end(), uint64_t{0},
+                               [](uint64_t all, const auto& table) { return all + table.samples; });
+    };
+    while (tables.size() > 1 && sum() > most) {
+        auto* oldest = tables.front().dictionary.as<ps_dict>();
+        tables.erase(tables.begin());
+        if (oldest != dict && oldest->represents && oldest->represents->type == type_function)
+            ps_unref(ctx, std::exchange(oldest->represents, nullptr));
+        ps_unref(ctx, oldest);
+    }
+}
+
 rip_status function_create(rip_context* ctx, ps_value value, std::shared_ptr<const function>& result) {
     ps_dict* dict = dictionary_of_function(value);
     if (!dict)
@@ -545,6 +577,8 @@ rip_status function_create(rip_context* ctx, ps_value value, std::shared_ptr<con
     if (!record)
         return rip_status::VMerror;
     ps_unref(ctx, std::exchange(dict->represents, record));
+    if (is_kept(ctx))
+        keep_newest_tables(ctx, dict, function_allowance{}.samples - left.samples);
     return rip_status::ok;
 }
 

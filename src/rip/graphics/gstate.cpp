@@ -522,6 +522,8 @@ void destroy(rip_context* ctx) {
     if (!ctx->graphics)
         return;
     upath_cache_clear(ctx);
+    for (const auto& function : ctx->graphics->large_functions)
+        ps_unref(ctx, function.dictionary);
     region_scratch_release(ctx);
     delete ctx->graphics;
     ctx->graphics = nullptr;

@@ -214,6 +214,13 @@ struct graphics_globals {
 
     std::unique_ptr<upath_cache> upaths;
 
+    // A document's functions of large tables, of which function_create keeps only the newest. They come last.
+    struct large_function {
+        ps_value dictionary;
+        uint64_t samples;
+    };
+    std::vector<large_function> large_functions;
+
     graphics_globals();
     ~graphics_globals();
 };

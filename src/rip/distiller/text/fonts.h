@@ -173,7 +173,9 @@ struct dist_glyph_request {
     struct hash {
         size_t operator()(const dist_glyph_request& r) const {
             constexpr uint64_t odd = 0x9E3779B97F4A7C15;
-            return static_cast<size_t>((((r.serial * odd) ^ r.selector) * odd + r.glyph) * odd >> 16);
+            // Copies of a font with other encodings have its serial number, but records of their own.
+            const uint64_t font = r.serial ^ reinterpret_cast<uintptr_t>(r.font);
+            return static_cast<size_t>((((font * odd) ^ r.selector) * odd + r.glyph) * odd >> 16);
         }
     };
 };
