@@ -324,6 +324,7 @@ TEST_F(DistillerSDK, imagesWhoseDataWereCutOffAreTold) {
                                         {hexDigits + "0080FF00 showpage", 0},
                                         {filtered + "0080", 1},
                                         {filtered + "0080FF00> showpage", 0},
+                                        {filtered + "0080> showpage", 1},
                                         {image + "{ row /row () def } image showpage", 0},
                                         {"8 24 8 [8 0 0 24 0 0] " + photograph + "2B> showpage", 1},
                                         {"8 8 8 [8 0 0 8 0 0] " + photograph + "2B> showpage", 0}}) {
@@ -779,12 +780,26 @@ TEST_F(DistillerSDK, theInputTellsOfAJobThatIsCutOff) {
                  {header + "1" + comments + "0 0 9 9 rectfill", false}, // an EPS file may do without all this
                  {box + comments + "%%Page: 1 1\nsave 0 0 9 9 rectfill restore", false},
                  {box + comments + "%%Page: 1 1\ngsave 0 0 9 9 rectfill", true},
+                 {box + comments + "/Mark {} def\n", true}, // ends in its prolog
+                 {box + comments + "%%EOF\n", false},
                  {"showpage\n", false}};
     for (const auto& c : cases) {
         CLossReport losses;
         const CLossScope scope(&losses);
         IPSInput::create(getRoot(root), c.job.starts_with(box), nullptr)->open(streamOf(c.job));
         EXPECT_EQ(!losses.isEmpty(), c.isCutOff) << c.job;
+    }
+}
+
+TEST_F(DistillerSDK, theInputShowsWhatAPageHasBeforeAnError) {
+    for (const auto& [job, pages] :
+         {std::pair{"showpage 0 0 9 9 rectfill save gsave foo showpage", 2},
+          {"0 0 9 9 rectfill 1 9 8 [1 0 0 9 0 0] currentfile /ASCIIHexDecode filter image 00 0x> showpage", 1},
+          {"showpage 9 9 moveto foo", 1},
+          {"0 0 9 9 rectfill foo\n\004%!\nshowpage", 2}}) {
+        const shared_ptr<IDocumentAssembly> file = IPSInput::create(getRoot(root), false, nullptr)->open(streamOf(job));
+        EXPECT_EQ(file->getDocument(0)->getNumPages(), pages) << job;
+        EXPECT_THROW(file->throwInputError(), IEDLError) << job;
     }
 }
 
@@ -800,6 +815,20 @@ TEST_F(DistillerSDK, theInputTellsOfCharactersThatCannotBeDrawn) {
                             charstring + "> >> >> definefont 9 scalefont setfont 9 9 moveto (aa) show showpage"));
         const std::vector<std::string> line{"1 font is damaged; some of its characters could not be drawn (Box)"};
         EXPECT_EQ(losses.describe(), isDamaged ? line : std::vector<std::string>()) << charstring;
+    }
+    // The glyphs of a CID font lie in one run of bytes, behind their offsets.
+    for (const auto& [glyphs, expected] : {std::pair{"0303088BF8880D0E", 0}, {"0303088BF8", 1}, {"03", 1}}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        IPSInput::create(getRoot(root), false, nullptr)
+            ->open(
+                streamOf(std::string("%!\n/CIDInit /ProcSet findresource begin 20 dict begin /CIDFontName /Boxes def "
+                                     "/CIDFontType 0 def /FontBBox [0 0 0 0] def /CIDSystemInfo << /Registry (Adobe) "
+                                     "/Ordering (Identity) /Supplement 0 >> def /CIDMapOffset 0 def /FDBytes 0 def "
+                                     "/GDBytes 1 def /CIDCount 2 def /FDArray [ << /FontType 1 /FontMatrix "
+                                     "[.001 0 0 .001 0 0] /Private << /lenIV -1 >> >> ] def (Hex) 8 StartData ") +
+                         glyphs + "> /Boxes-Identity-H 9 selectfont 9 9 moveto <00010001> show showpage"));
+        EXPECT_EQ(losses.describe().size(), expected) << glyphs;
     }
 }
 

@@ -5,6 +5,7 @@
 #include "controller/hostservices.h"
 #include "controller/messages/abortscope.h"
 #include "drun/druninstance.h"
+#include "platform/memory.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/shortage.h"
@@ -279,6 +280,7 @@ shared_ptr<IEDLTempStoreObject> copyFileToStream(ISession& session, rip_context*
     uint64_t copied = 0;
     for (bool isFirst = true; copied < enough; isFirst = false) {
         DrunVexa::CAbortScope::throwIfAborted();
+        platform::follow_heap_growth();
         while (data.avail > 0) {
             const int64_t count = std::min<int64_t>(data.avail, 1 << 30);
             writer->completeWriteOrThrow(data.ptr, int32_t(count));

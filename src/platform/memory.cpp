@@ -100,7 +100,14 @@ void* allocate_untouched_zeros(size_t size) {
 // The end of what has large pages in the main heap, or 0 in a program that doesn't ask for them.
 static std::atomic<uintptr_t> large_pages_end;
 
+// Where the heap lies that the thread allocated in when it last asked for large pages there, or 0.
+static thread_local uintptr_t thread_heap;
+
 void follow_heap_growth() {
+    if (thread_heap != 0) {
+        prefer_large_heap_pages(); // A full heap is followed by another one.
+        return;
+    }
     uintptr_t known = large_pages_end.load(std::memory_order_relaxed);
     const auto end = reinterpret_cast<uintptr_t>(sbrk(0)) & ~(large_page_size - 1);
     if (known == 0 || known == end || !large_pages_end.compare_exchange_strong(known, end))
@@ -132,13 +139,16 @@ void keep_heap_memory() {
 }
 
 void prefer_large_heap_pages() {
-    // The block tells where the thread's heap lies. A larger one might lie outside it.
+    // The block tells where the thread's heap lies, or where it goes on: it only grows when small blocks have filled
+    // all gaps, so that this one has none to go to. A larger one might lie outside it.
     void* const block = std::malloc(64 << 10);
     const auto inside = reinterpret_cast<uintptr_t>(block), main_heap_end = reinterpret_cast<uintptr_t>(sbrk(0));
-    if (block && inside > main_heap_end) {
-        void* const heap = reinterpret_cast<void*>(inside & ~(thread_heap_size - 1));
+    const uintptr_t start = inside & ~(thread_heap_size - 1);
+    if (block && inside > main_heap_end && start != thread_heap) {
+        void* const heap = reinterpret_cast<void*>(start);
         prefer_large_pages(heap, thread_heap_size);
         madvise(heap, large_page_size, make_large_page_now); // Its first pages were touched before the advice.
+        thread_heap = start;
     }
     std::free(block);
 }

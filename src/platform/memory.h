@@ -47,8 +47,8 @@ void* allocate_untouched_zeros(size_t size);
 // what is freed, since the first touch of a page costs more than most of what is then done with it.
 void keep_heap_memory();
 // Such a program calls this now and then while it builds something of unknown size. What the main heap has grown by
-// since then gets large pages, too, which saves a third of the time of a page with millions of marks. It costs next to
-// nothing.
+// since then gets large pages, too, and so does the next heap of a thread that has asked for them and filled its first
+// one. This saves a third of the time of a page with millions of marks, or with a huge image. It costs next to nothing.
 void follow_heap_growth();
 // In such a program, each further thread that will allocate megabytes calls this: its heap then grows in large pages.
 // In any other program the call changes nothing, since heaps there grow by single pages.

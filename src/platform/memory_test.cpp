@@ -142,6 +142,15 @@ TEST(HeapGrowth, getsLargePagesToo) {
         blocks.push_back(std::make_unique<char[]>(1 << 20));
     follow_heap_growth();
     EXPECT_NE(flags_at(heap_end() - 2 * large_page_size).find(" hg "), std::string::npos);
+    std::jthread([] {
+        prefer_large_heap_pages();
+        std::vector<std::unique_ptr<char[]>> more; // They fill the thread's first heap and begin another one.
+        for (int i = 0; i < 20'000; ++i) {
+            more.push_back(std::make_unique<char[]>(4 << 10));
+            follow_heap_growth();
+        }
+        EXPECT_NE(flags_at(reinterpret_cast<uintptr_t>(more.back().get())).find(" hg "), std::string::npos);
+    });
 }
 
 } // namespace

@@ -996,10 +996,13 @@ TEST_F(ImagePacks, damageWithinJPEGFilesIsTold) {
     std::string leavesData = whole, filledUp = whole;
     leavesData.insert(whole.size() - 2, "left over");
     filledUp.insert(whole.size() - 2, 20, '\0');
+    std::string tooContrasty = whole; // with another first number in its quantisation table
+    tooContrasty[whole.find("\xFF\xDB") + 5] = '\x7F';
     const struct {
         const std::string& file;
         size_t losses;
-    } cases[] = {{whole, 0}, {tooShort, 1}, {tooLong, 1}, {withoutRestart, 1}, {leavesData, 1}, {filledUp, 0}};
+    } cases[] = {{whole, 0},      {tooShort, 1}, {tooLong, 1},     {withoutRestart, 1},
+                 {leavesData, 1}, {filledUp, 0}, {tooContrasty, 1}};
     for (const auto& c : cases) {
         CLossReport losses;
         {

@@ -109,6 +109,7 @@ private:
             m_isDamaged = true;
             jpeg_start_decompress(&m_jpeg);
         }
+        checkBlocks(m_jpeg);
     }
     void start(IEDLClassFactory* factory, const shared_ptr<IDOMImageProperties>& properties) {
         keepMarkers(m_jpeg);

@@ -1,6 +1,12 @@
 #include "common/libpack/jpegstreams.h"
 
+#include <cstdlib>
 #include <jerror.h>
+#include <new>
+
+extern "C" {
+#include <jpegint.h>
+}
 
 namespace DIZ {
 
@@ -17,7 +23,37 @@ bool isFillerBehind(const jpeg_decompress_struct& decoder, int count) {
     return std::all_of(first, end, [first](JOCTET byte) { return byte == *first; });
 }
 
+// Stands in front of the library's own module that makes samples of coefficients.
+struct CheckedTransform : jpeg_inverse_dct {
+    const jpeg_inverse_dct* library;
+};
+
+// The first coefficient is eight times the mean of the block's samples, which have 8 bits. Damage shifts it for the
+// rest of the scan, and often beyond that range. Encoders may round a little out of it.
+bool isBeyondRange(JCOEF first, const JQUANT_TBL& table) {
+    constexpr int most = 8 * 128, rounding = 32;
+    const int step = table.quantval[0];
+    return std::abs(first) * step > most + rounding + step;
+}
+
+void transformBlock(j_decompress_ptr jpeg, jpeg_component_info* component, JCOEFPTR block, JSAMPARRAY rows,
+                    JDIMENSION column) {
+    // A component without a scan has no table.
+    if (component->quant_table && isBeyondRange(block[0], *component->quant_table))
+        *static_cast<bool*>(jpeg->client_data) = true;
+    const auto& checked = static_cast<const CheckedTransform&>(*jpeg->idct);
+    checked.library->inverse_DCT[component->component_index](jpeg, component, block, rows, column);
+}
+
 } // namespace
+
+void checkBlocks(jpeg_decompress_struct& jpeg) {
+    void* const room =
+        jpeg.mem->alloc_small(reinterpret_cast<j_common_ptr>(&jpeg), JPOOL_IMAGE, sizeof(CheckedTransform));
+    auto* const checked = new (room) CheckedTransform{*jpeg.idct, jpeg.idct};
+    std::ranges::fill(checked->inverse_DCT, transformBlock);
+    jpeg.idct = checked;
+}
 
 void jpegWarning(j_common_ptr jpeg, int level) {
     if (level >= 0)

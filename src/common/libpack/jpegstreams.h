@@ -25,6 +25,10 @@ inline void jpegMessage(j_common_ptr) {}
 // marker: some encoders write it so. A progressive file has all rows by then, if less sharp ones.
 void jpegWarning(j_common_ptr jpeg, int level);
 
+// The library makes samples of whatever the codes say. Call this once it has started, and blocks that no encoder could
+// have written are told by the same flag.
+void checkBlocks(jpeg_decompress_struct& jpeg);
+
 struct JPEGSource : jpeg_source_mgr {
     explicit JPEGSource(IInputStream& stream) : jpeg_source_mgr(), stream(stream) {
         init_source = [](j_decompress_ptr) {};

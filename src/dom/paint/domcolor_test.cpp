@@ -63,7 +63,7 @@ TEST_F(Colors, sampledFunctionsInterpolate) {
         for (const auto& c : cases)
             expectNear(evaluate(function, {c[0], c[1]}), {c[2]});
     }
-    data.samples.resize(1);
+    data.samples = {0}; // too few
     EXPECT_EQ(errorOf([&] { IDOMSampledFunction::create(factory, data); }), errCreateDOMObject);
     data.size = {65535, 65535};
     EXPECT_EQ(errorOf([&] { IDOMSampledFunction::create(factory, data); }), errCreateDOMObject);

@@ -342,7 +342,11 @@ void runText(PCL5Context& context) {
     } while (input.peek() != escape && !input.atEnd() && !context.device.hasCompletedPages());
 }
 
-void refuseCutShort(PCL5Context& context) { pcl5_refuse(context, "Generic PCL5 Parser error"); }
+void refuseCutShort(PCL5Context& context) {
+    if (context.jobReader.atEnd()) // else a macro ends
+        DIZ::reportLoss(lossOfPageEnd);
+    pcl5_refuse(context, "Generic PCL5 Parser error");
+}
 
 void runStep(PCL5Context& context) {
     if (context.input->peek() == escape)

@@ -141,7 +141,10 @@ TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
     for (const char* job : {"a\033&b9Wb", "a\033&n9Wb", "a\033)s90Wb", "\033&p9Xa"}) {
         const shared_ptr<IDocumentAssembly> cut = open(job);
         ASSERT_EQ(cut->getDocument(0)->getNumPages(), 1u) << job;
+        CLossReport losses;
+        const CLossScope scope(&losses);
         EXPECT_EQ(textOf(cut->getDocument(0)->getPage(0)->getContent()), "a@0,900");
+        EXPECT_FALSE(losses.isEmpty()) << job;
         EXPECT_EQ(errorOf([&] { cut->throwInputError(); }), errPCL5);
     }
     // What a header says of the copies and the paper costs no page, either.

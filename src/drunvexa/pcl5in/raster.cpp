@@ -6,6 +6,8 @@
 #include "controller/values/byteorder.h"
 #include "controller/losses.h"
 
+#include <utility>
+
 namespace DrunVexa::pcl5 {
 
 namespace {
@@ -49,9 +51,15 @@ void skipRows(PCL5Context& context, RasterArea& area, uint32_t count) {
     addRows(context, row, hasFullWidth ? area.width : 1, count);
 }
 
+void tellOfDamage(RasterArea& area) {
+    if (!std::exchange(area.isDamaged, true))
+        DIZ::reportLoss(DIZ::lossImageInPart);
+}
+
 void addPlane(PCL5Context& context, RasterArea& area, eCompression compression, ByteSpan data) {
     // Where pages are only counted, the rows matter but their pixels don't.
-    area.decoder.addPlane(compression, context.device.isDrawing() ? data : ByteSpan());
+    if (!area.decoder.addPlane(compression, context.device.isDrawing() ? data : ByteSpan()))
+        tellOfDamage(area);
 }
 
 void finishRow(PCL5Context& context, RasterArea& area) {
@@ -77,6 +85,8 @@ void transferAdaptiveRows(PCL5Context& context, RasterArea& area, ByteSpan data)
         const uint16_t count = DIZ::dizReadUInt16(&data[1], DIZ::dizBigEndian);
         data = data.subspan(headerSize);
         if (kind < emptyRows) {
+            if (count > data.size())
+                tellOfDamage(area);
             const size_t length = std::min<size_t>(count, data.size());
             addPlane(context, area, eCompression(kind), data.first(length));
             finishRow(context, area);
@@ -86,6 +96,7 @@ void transferAdaptiveRows(PCL5Context& context, RasterArea& area, ByteSpan data)
         } else if (kind == duplicateRows) {
             deliverRows(context, area, count);
         } else if (kind > duplicateRows) {
+            tellOfDamage(area);
             area.decoder.clear();
             return;
         }
@@ -119,7 +130,7 @@ void transfer(PCL5Context& context, int32_t count, bool endsRow) {
         area->cursorAtStart.reset();
     area->transfer.clear();
     if (context.input->append(area->transfer, size_t(count)) < size_t(count))
-        DIZ::reportLoss(DIZ::lossImageInPart);
+        tellOfDamage(*area);
 
     const eCompression compression = context.mpe().rast_info.compression;
     if (compression == eCompression::adaptive) {

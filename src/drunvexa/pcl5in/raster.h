@@ -36,7 +36,8 @@ struct RasterArea {
     // The cursor returns here if no data comes.
     std::optional<Point> cursorAtStart;
     uint32_t rows = 0;
-    Bytes transfer = {}; // This is the data of the command at hand.
+    Bytes transfer = {};    // This is the data of the command at hand.
+    bool isDamaged = false; // Some of its data make no sense, which has been told.
 };
 
 // Completes the open area, if there is one, and moves the cursor behind it.

@@ -144,6 +144,24 @@ TEST_F(Pcl5Raster, rowsMayFollowAnOffsetOrAPlaneWithoutAnEscape) {
            {"\033*r3U\033*r1A\033*b1V\xB0" + planes, ".#.."}});
 }
 
+TEST_F(Pcl5Raster, rowsThatEndWithinARunAreTold) {
+    const struct {
+        std::string job;
+        size_t losses;
+    } cases[] = {{"\033*b2M" + row({1, 0xC0, 0xC0, 0xFF, 0xAA}), 0},
+                 {"\033*b2M" + row({2, 0xC0, 0xC0}) + row({3, 0xC0}), 1},
+                 {"\033*b3M" + row({0x20, 0xC0, 0xC0}), 0},
+                 {"\033*b3M" + row({0x40, 0xC0, 0xC0}), 1},
+                 {"\033*b5M" + row({0, 0, 1, 0xC0}), 0},
+                 {"\033*b5M" + row({0, 0, 2, 0xC0}), 1}};
+    for (const auto& c : cases) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        pictureOf(smallPage + c.job, 8, 1);
+        EXPECT_EQ(losses.describe().size(), c.losses) << testing::PrintToString(c.job);
+    }
+}
+
 // A file for an inkjet may have four planes, black first, and configure its rows by a command of its own.
 TEST_F(Pcl5Raster, whatOnlyInkjetsKnowIsTold) {
     CLossReport losses;

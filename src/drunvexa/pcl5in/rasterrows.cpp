@@ -22,13 +22,18 @@ size_t repeatByte(Row row, size_t position, uint8_t byte, size_t count) {
     return position + count;
 }
 
-ByteSpan takeBytes(ByteSpan& data, size_t count) {
-    const ByteSpan taken = data.first(std::min(count, data.size()));
-    data = data.subspan(taken.size());
-    return taken;
-}
+struct RowData {
+    ByteSpan rest;
+    bool endsWithinRun = false;
 
-uint8_t takeByte(ByteSpan& data) { return takeBytes(data, 1)[0]; }
+    ByteSpan takeBytes(size_t count) {
+        endsWithinRun |= count > rest.size();
+        const ByteSpan taken = rest.first(std::min(count, rest.size()));
+        rest = rest.subspan(taken.size());
+        return taken;
+    }
+    uint8_t takeByte() { return takeBytes(1)[0]; }
+};
 
 size_t decodeRunLength(Row row, ByteSpan data) {
     size_t position = 0;
@@ -37,48 +42,48 @@ size_t decodeRunLength(Row row, ByteSpan data) {
     return position;
 }
 
-size_t decodePackBits(Row row, ByteSpan data) {
+size_t decodePackBits(Row row, RowData& data) {
     constexpr uint8_t noOperation = 128;
     size_t position = 0;
-    while (data.size() > 1) {
-        const uint8_t control = takeByte(data);
+    while (data.rest.size() > 1) {
+        const uint8_t control = data.takeByte();
         if (control < noOperation)
-            position = copyBytes(row, position, takeBytes(data, control + 1u));
+            position = copyBytes(row, position, data.takeBytes(control + 1u));
         else if (control > noOperation)
-            position = repeatByte(row, position, takeByte(data), 257u - control);
+            position = repeatByte(row, position, data.takeByte(), 257u - control);
     }
     return position;
 }
 
 // Each command has three bits for the number of bytes that change and five for how far on they lie. The largest
 // offset goes on in the following bytes, up to the first that isn't 255.
-size_t expand_delta(Row row, ByteSpan data) {
+size_t expand_delta(Row row, RowData& data) {
     size_t end = 0;
-    while (!data.empty()) {
-        const uint8_t command = takeByte(data);
+    while (!data.rest.empty()) {
+        const uint8_t command = data.takeByte();
         size_t position = end + (command & 31u);
-        for (bool goesOn = (command & 31) == 31; goesOn && !data.empty();) {
-            const uint8_t more = takeByte(data);
+        for (bool goesOn = (command & 31) == 31; goesOn && !data.rest.empty();) {
+            const uint8_t more = data.takeByte();
             position += more;
             goesOn = more == 255;
         }
-        if (position >= row.size() || data.empty())
+        if (position >= row.size() || data.rest.empty())
             break;
-        end = copyBytes(row, position, takeBytes(data, (command >> 5) + 1u));
+        end = copyBytes(row, position, data.takeBytes((command >> 5) + 1u));
     }
     return end;
 }
 
-size_t decode(eCompression compression, Row row, ByteSpan data) {
+size_t decode(eCompression compression, Row row, RowData& data) {
     switch (compression) {
     case eCompression::runLength:
-        return decodeRunLength(row, data);
+        return decodeRunLength(row, data.rest);
     case eCompression::packBits:
         return decodePackBits(row, data);
     case eCompression::deltaRow:
         return expand_delta(row, data);
     default:
-        return copyBytes(row, 0, data);
+        return copyBytes(row, 0, data.rest);
     }
 }
 
@@ -91,10 +96,11 @@ CRasterRowDecoder::CRasterRowDecoder(uint32_t width, uint32_t planes, uint32_t b
     m_merged.resize(planes == 1 ? 0 : rowBytes);
 }
 
-void CRasterRowDecoder::addPlane(eCompression compression, ByteSpan data) {
+bool CRasterRowDecoder::addPlane(eCompression compression, ByteSpan bytes) {
     if (m_planesReceived == m_planes.size())
-        return;
-    m_repeatsRow = m_planesReceived == 0 && compression == eCompression::deltaRow && data.empty();
+        return true;
+    RowData data{bytes};
+    m_repeatsRow = m_planesReceived == 0 && compression == eCompression::deltaRow && bytes.empty();
     Plane& plane = m_planes[m_planesReceived++];
     const size_t end = decode(compression, plane.bytes, data);
     if (compression != eCompression::deltaRow && end < plane.extent) {
@@ -102,6 +108,7 @@ void CRasterRowDecoder::addPlane(eCompression compression, ByteSpan data) {
         plane.extent = end;
     }
     plane.extent = std::max(plane.extent, end);
+    return !data.endsWithinRun;
 }
 
 void CRasterRowDecoder::addEmptyPlanes(eCompression compression) {

@@ -15,8 +15,8 @@ public:
     // three bits for each pixel, the first component first.
     CRasterRowDecoder(uint32_t width, uint32_t planes, uint32_t bitsPerPixel);
 
-    // Planes beyond the row's last are ignored.
-    void addPlane(eCompression compression, ByteSpan data);
+    // Planes beyond the row's last are ignored. Returns false if the data end within a run, as only damaged ones do.
+    bool addPlane(eCompression compression, ByteSpan data);
     bool hasPartialRow() const { return m_planesReceived > 0; }
     // Adds the missing planes as transfers without data.
     void addEmptyPlanes(eCompression compression);

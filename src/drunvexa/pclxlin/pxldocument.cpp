@@ -42,6 +42,8 @@ shared_ptr<IDOMFixedPage> CPxlDocument::getPage(uint32_t page) {
     CPxlParser parser(m_job, m_fonts, m_pages[page].start, ePxlPass::replay);
     if (!parser.runPage())
         throwError(errUndefined);
+    if (parser.getCutOffError())
+        reportLoss(lossOfPageEnd);
     m_fonts.completeAllFonts(parser.session.fontSequence);
     const shared_ptr<IDOMFixedPage> content =
         flattenRops(m_job.root, m_job.monitor, m_job.settings, parser.target.getPage());

@@ -634,7 +634,10 @@ TEST_F(PxlInput, aPageThatIsCutOffShowsWhatHasArrived) {
     for (const auto& assembly : {open(cut), input->open(sequential(cut))}) {
         const shared_ptr<IDocument> document = assembly->getDocument(0);
         EXPECT_EQ(document->getNumPages(), 2u);
+        CLossReport losses;
+        const CLossScope scope(&losses);
         EXPECT_EQ(describe(render(document->getPage(1)->getContent()), 4, 3), "rr#./gg../....");
+        EXPECT_EQ(losses.describe()[0], "The file ends within a page, which was drawn in part");
         EXPECT_EQ(errorOf([&] { assembly->throwInputError(); }), errPCLXL);
     }
     // The next job is none of its data.

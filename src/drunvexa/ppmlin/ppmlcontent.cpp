@@ -19,6 +19,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <deque>
 #include <exception>
 
 using namespace DIZ;
@@ -81,49 +82,108 @@ private:
     const shared_ptr<IAbort> m_caller;
 };
 
+// What threads of the pool are to open, in the order in which it is needed. They may still hold it when the store is
+// gone.
+struct CContentStore::CQueue {
+    std::mutex lock;
+    std::deque<std::shared_ptr<CPreparation>> waiting; // It is guarded by the lock.
+    std::atomic<uint64_t> openedCost = 0;              // of what was opened and not yet taken
+    std::atomic<uint32_t> helpersWithoutRoom = 0;
+};
+
 // Content that is opened by a thread of the pool, or by whoever needs it before that has begun.
-class CContentStore::CPreparation : public ITPWorkItem {
+class CContentStore::CPreparation {
 public:
     CPreparation(CContentStore& store, const std::shared_ptr<const PagePlan>& page, const ContentPiece& piece)
-        : m_store(store), m_page(page), m_piece(piece) {}
+        : m_store(store), m_queue(store.m_queue), m_page(page), m_piece(piece) {}
+    ~CPreparation() { release(); }
+    CPreparation(const CPreparation&) = delete;
+    CPreparation& operator=(const CPreparation&) = delete;
 
-    void run() override { finish(); }
     // After an error that concerns more than this content, the next caller tries again.
-    const std::shared_ptr<COpened>& finish() {
-        std::call_once(m_once, [this] {
-            const CAbortScope scope(m_store.m_abort);
-            m_opened = m_store.open(m_piece);
-        });
-        return m_opened;
+    void finish() {
+        const std::lock_guard lock(m_lock);
+        if (m_isSettled)
+            return;
+        const CAbortScope scope(m_store.m_abort);
+        m_opened = m_store.open(m_piece);
+        m_queue->openedCost += m_opened->cost;
+        m_isSettled = true;
+    }
+    std::shared_ptr<COpened> take() {
+        finish();
+        return release();
     }
     // Afterwards no thread works for the store any more.
     void cancel() {
-        std::call_once(m_once, [] {});
+        const std::lock_guard lock(m_lock);
+        m_isSettled = true;
     }
 
 private:
+    std::shared_ptr<COpened> release() {
+        if (m_opened)
+            m_queue->openedCost -= m_opened->cost;
+        return std::move(m_opened);
+    }
+
     CContentStore& m_store;
+    const std::shared_ptr<CQueue> m_queue;
     const std::shared_ptr<const PagePlan> m_page; // The piece points into it.
     const ContentPiece& m_piece;
-    std::once_flag m_once;
+    std::mutex m_lock; // guards what follows
+    bool m_isSettled = false;
     std::shared_ptr<COpened> m_opened;
+};
+
+// Opens the first content that waits, unless what was opened before takes all the room.
+class CContentStore::CHelper : public ITPWorkItem {
+public:
+    explicit CHelper(const std::shared_ptr<CQueue>& queue) : m_queue(queue) {}
+
+    void run() override {
+        std::shared_ptr<CPreparation> next;
+        {
+            const std::lock_guard lock(m_queue->lock);
+            if (m_queue->waiting.empty())
+                return;
+            if (m_queue->openedCost >= keptBytes) {
+                ++m_queue->helpersWithoutRoom;
+                return;
+            }
+            next = std::move(m_queue->waiting.front());
+            m_queue->waiting.pop_front();
+        }
+        next->finish();
+    }
+
+private:
+    const std::shared_ptr<CQueue> m_queue;
 };
 
 CContentStore::CContentStore(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, CPackage& package,
                              bool onlyDraws)
     : m_root(root), m_abort(new CRCObjectSingle<CStop>(abort)), m_package(package), m_onlyDraws(onlyDraws),
-      m_pieces(keptBytes), m_assemblies(0, keptAssemblies) {}
+      m_pieces(keptBytes), m_assemblies(0, keptAssemblies), m_queue(std::make_shared<CQueue>()) {}
 
 CContentStore::~CContentStore() { dropPrepared(); }
+
+void CContentStore::callHelper() {
+    CThreadPool::getInstance()->addWorkItem(new CRCObjectSingle<CHelper>(m_queue), false);
+}
 
 void CContentStore::prepare(const std::shared_ptr<const PagePlan>& page) {
     for (const MarkPlacement& placement : page->placements) {
         const ContentPiece& piece = placement.content;
         if (piece.isReused || piece.index != 0 || !isPageDescriptionKind(piece.file.kind))
             continue;
-        const shared_ptr<CPreparation> preparation = new CRCObjectSingle<CPreparation>(*this, page, piece);
+        const auto preparation = std::make_shared<CPreparation>(*this, page, piece);
         m_prepared.emplace(piece.id, preparation);
-        CThreadPool::getInstance()->addWorkItem(preparation, false);
+        {
+            const std::lock_guard lock(m_queue->lock);
+            m_queue->waiting.push_back(preparation);
+        }
+        callHelper();
     }
 }
 
@@ -131,13 +191,22 @@ std::shared_ptr<CContentStore::COpened> CContentStore::takePrepared(const Conten
     const auto found = m_prepared.find(piece.id);
     if (found == m_prepared.end())
         return open(piece);
-    const shared_ptr<CPreparation> preparation = found->second;
-    m_prepared.erase(found);
-    return preparation->finish();
+    std::shared_ptr<COpened> opened = found->second->take();
+    m_prepared.erase(found); // After an error it stays, since a helper may still try it until it is dropped.
+    if (m_queue->helpersWithoutRoom > 0) {
+        --m_queue->helpersWithoutRoom;
+        callHelper();
+    }
+    return opened;
 }
 
 void CContentStore::dropPrepared() {
     m_abort->isUnwanted = true;
+    {
+        const std::lock_guard lock(m_queue->lock);
+        m_queue->waiting.clear();
+        m_queue->helpersWithoutRoom = 0;
+    }
     for (const auto& [id, preparation] : m_prepared)
         preparation->cancel();
     m_prepared.clear();

@@ -61,9 +61,12 @@ private:
     static constexpr uint64_t keptBytes = 256 << 20; // Content is weighed by the length of its file and its nodes.
 
     struct COpened;
+    struct CQueue;
+    class CHelper;
     class CPreparation;
     class CStop;
 
+    void callHelper();
     std::shared_ptr<COpened> takePrepared(const ContentPiece& piece); // Opens what nobody has prepared.
     std::shared_ptr<COpened> open(const ContentPiece& piece);
     void openImage(const ContentPiece& piece, COpened& opened);
@@ -80,7 +83,8 @@ private:
     const bool m_onlyDraws;
     DIZ::CEDLCache<std::shared_ptr<COpened>> m_pieces;
     DIZ::CEDLCache<shared_ptr<IDocumentAssembly>> m_assemblies; // Single pages are picked from these files.
-    std::unordered_multimap<uint64_t, shared_ptr<CPreparation>> m_prepared;
+    const std::shared_ptr<CQueue> m_queue;
+    std::unordered_multimap<uint64_t, std::shared_ptr<CPreparation>> m_prepared;
     uint64_t m_largestOwnCost = 0; // of the content that only one page shows
 };
 

@@ -5,6 +5,7 @@
 #include "common/zip/zip.h"
 #include "controller/edlerror.h"
 #include "controller/losses.h"
+#include "controller/messages/threadpool.h"
 #include "controller/streams/tempstore.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domsearch.h"
@@ -537,6 +538,28 @@ TEST_F(PPMLInput, pagesThatAreOpenedAheadKeepTheirFaults) {
         seen += code ? 'e' : losses.isEmpty() ? '.' : 'l';
     }
     EXPECT_EQ(seen, "..el...e.l");
+}
+
+TEST_F(PPMLInput, contentThatIsOpenedAheadDoesNotFillTheMemory) {
+    constexpr size_t count = 100;
+    const auto marks = [](size_t i) {
+        return mark(psObject("20000 {0 0 " + std::to_string(i + 1) + " 6 rectfill} repeat"));
+    };
+    std::string heavy;
+    for (size_t i = 0; i < count; ++i)
+        heavy += marks(i);
+    const auto pages = open(package(ppml(job(document(page(marks(count)) + page("") + page(heavy))))))->getDocument(0);
+    const auto memory = [] { return mallinfo2().uordblks; };
+    const size_t before = memory();
+    const shared_ptr<IDOMFixedPage> one = pages->getPage(0)->getContent();
+    const size_t ofOne = memory() - before;
+    pages->getPage(1)->getContent();
+    for (size_t seen = 0, steady = 0; steady < 5; steady = memory() == seen ? steady + 1 : 0) {
+        seen = memory();
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    const size_t atWork = size_t(CThreadPool::getInstance()->getThreadLimit());
+    EXPECT_LE(memory() - before, (count / 3 + atWork) * ofOne);
 }
 
 TEST_F(PPMLInput, contentIsOpenedAheadOnOtherThreadsAndDroppedWithItsJob) {

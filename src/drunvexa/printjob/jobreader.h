@@ -3,6 +3,7 @@
 
 #include "drunvexa/idrunvexa.h"
 
+#include "controller/losses.h"
 #include "controller/streams/edlstream.h"
 
 #include <mutex>
@@ -10,6 +11,10 @@
 #include <vector>
 
 namespace DrunVexa {
+
+// A page reports this if the job's data end on it amidst something. The error behind the last page is met only by those
+// who want all pages.
+inline constexpr DIZ::CLossKind lossOfPageEnd{"The file ends within a page, which was drawn in part", nullptr};
 
 // The bytes of a print stream from one position up to another.
 struct CJobPart {

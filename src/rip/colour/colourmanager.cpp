@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <ranges>
 #include <utility>
 
 namespace rip {
@@ -312,6 +313,7 @@ rip_status colour_manager::begin_samples(rip_context* ctx, const colour_record& 
                                          int64_t pixels) {
     image.open = false;
     image.grays = {};
+    image.keeps_samples = false;
     // The current colour of an Indexed space has been looked up, but samples are still indices.
     if (c.flags & cspace_indexed)
         image.map = {};
@@ -358,6 +360,7 @@ void colour_manager::keep_gray(const rip_context* ctx) {
     image.grays = image.route.transform->neutral_bytes();
     if (image.grays.empty())
         return;
+    image.keeps_samples = std::ranges::equal(image.grays, std::views::iota(0, 256));
     image.colour = colour_plain(cspace_gray, -1);
     image.colour.handled |= cspace_cie;
     image.ncomps = 1;
@@ -518,31 +521,37 @@ rip_status manager_image_begin(rip_context* ctx, image_record* image, dev_node* 
     return send_image_begin(ctx, image, node->next);
 }
 
+// Leaves out the samples beside those that are seen: they may be anything.
+rip_status convert_row(rip_context* ctx, image_record& image, colour_manager& manager) {
+    const image_row_place place = image.row_place();
+    auto [from, end] = image_seen_columns(manager.image.seen, place, image.width);
+    // Of a mask's image and of one that is smoothed, later devices use the rows beside, too.
+    if (image.kind == image_kind::image && !image.interpolate && place.lies_along_axes() &&
+        !image_row_is_seen(manager.image.seen, place))
+        end = from;
+    const auto width = static_cast<size_t>(image.width), first = static_cast<size_t>(from);
+    // The pixels of gradients have wide samples, and converting those takes longer than painting them.
+    constexpr uint64_t per_wide_pixel = 20 * platform::work_budget::per_pixel;
+    if (image.bits > 8 && from < end)
+        RETURN_IF_FAILED(rip_spend(ctx, static_cast<uint64_t>(end - from) * per_wide_pixel));
+    const size_t in_bytes = static_cast<size_t>(image.ncomps) * static_cast<size_t>(image.bits / 8);
+    const size_t out_bytes = static_cast<size_t>(manager.image.ncomps) * static_cast<size_t>(manager.image.bits / 8);
+    manager.image.row.resize(std::max(manager.image.row.size(), width * out_bytes));
+    manager.convert_samples(ctx, image.row_data + first * in_bytes, image.bits, end - from, first);
+    image.row_data = manager.image.row.data();
+    return rip_status::ok;
+}
+
 rip_status manager_image_data(rip_context* ctx, image_record* image, dev_node* node) {
     colour_manager& manager = manager_of(node);
     if (image->kind == image_kind::stencil)
         return in_converted_colour(ctx, node, [&] { return send_image_data(ctx, image, node->next); });
     if (!manager.image.open || !image->has_row)
         return send_image_data(ctx, image, node->next);
-    // The samples beside those that are seen may be anything.
-    const image_row_place place = image->row_place();
-    auto [from, end] = image_seen_columns(manager.image.seen, place, image->width);
-    // Of a mask's image and of one that is smoothed, later devices use the rows beside, too.
-    if (image->kind == image_kind::image && !image->interpolate && place.lies_along_axes() &&
-        !image_row_is_seen(manager.image.seen, place))
-        end = from;
-    const auto width = static_cast<size_t>(image->width), first = static_cast<size_t>(from);
-    // The pixels of gradients have wide samples, and converting those takes longer than painting them.
-    constexpr uint64_t per_wide_pixel = 20 * platform::work_budget::per_pixel;
-    if (image->bits > 8 && from < end)
-        RETURN_IF_FAILED(rip_spend(ctx, static_cast<uint64_t>(end - from) * per_wide_pixel));
-    const size_t in_bytes = static_cast<size_t>(image->ncomps) * static_cast<size_t>(image->bits / 8);
-    const size_t out_bytes = static_cast<size_t>(manager.image.ncomps) * static_cast<size_t>(manager.image.bits / 8);
-    manager.image.row.resize(std::max(manager.image.row.size(), width * out_bytes));
-    manager.convert_samples(ctx, image->row_data + first * in_bytes, image->bits, end - from, first);
     const image_record_guard guard(*image);
+    if (!manager.image.keeps_samples)
+        RETURN_IF_FAILED(convert_row(ctx, *image, manager));
     convert_record(*image, manager);
-    image->row_data = manager.image.row.data();
     const without_named_transfers applied(*ctx->gs);
     return send_image_data(ctx, image, node->next);
 }

@@ -58,6 +58,7 @@ public:
         colour_record colour{}; // the colour space of the converted samples
         int bits = 8, ncomps = 0;
         std::span<const uint8_t> grays; // If there are any, samples of gray become these and not colours.
+        bool keeps_samples = false;     // Each gray becomes itself.
         device_box seen{};              // The clip when it began. A device that masks it clips each of its rows anew.
         std::vector<uint8_t> row, gathered, process;
     } image;

@@ -184,8 +184,9 @@ rip_status dl_fine_cells::paint(rip_context* ctx, int32_t number, dev_node* node
     const int32_t part_rows = std::max(most_pixels / std::max(x1 - x0, 1), 1);
     for (int32_t first = y0; first < y1; first += part_rows) {
         const int32_t end = std::min(first + part_rows, y1);
-        RETURN_IF_FAILED(rip_spend(ctx, uint64_t{10} * platform::work_budget::per_pixel *
-                                            static_cast<uint64_t>(end - first) * static_cast<uint64_t>(x1 - x0)));
+        const uint64_t work_of_row =
+            dots.work_of_row(x1 - x0, true) + platform::work_budget::per_pixel * static_cast<uint64_t>(x1 - x0);
+        RETURN_IF_FAILED(rip_spend(ctx, work_of_row * static_cast<uint64_t>(end - first)));
         region_scratch* const scratch = region_scratch_begin(ctx, static_cast<uint32_t>(end - first) + 2,
                                                              static_cast<uint32_t>((x1 - x0 + 2) * (end - first)));
         if (!scratch)

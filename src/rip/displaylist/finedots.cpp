@@ -148,10 +148,10 @@ uint32_t fine_dots::sample(size_t index) const {
 uint64_t fine_dots::work_of_row(int32_t width, bool of_mask) {
     constexpr uint64_t per_mean = 10, per_slanted = 30, per_sample = 6;
     const auto pixels = static_cast<uint64_t>(width), values = of_mask ? 1 : static_cast<uint64_t>(comps + 1);
-    if (slant) {
-        const bool takes_samples = !known_shares && !slant->is_uniform();
-        return pixels * values * (takes_samples ? slant->samples_of_pixel() * per_sample : per_slanted);
-    }
+    if (slant && known_shares)
+        return pixels * per_mean;
+    if (slant)
+        return pixels * values * (slant->is_uniform() ? per_slanted : slant->samples_of_pixel() * per_sample);
     const bool repeats = of_mask && find_mask_period();
     const bool adds_up = !of_mask || style.as == dot_style::kind::shapes || style.as == dot_style::kind::lines;
     const double lines = std::min(std::abs(up.per_pixel) + 1, static_cast<double>(up.count));

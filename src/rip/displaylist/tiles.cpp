@@ -710,7 +710,7 @@ pixel_box shown_in_band(const rip_context* ctx, const dl_tiles& tiles, const pix
 // these has to save much more time, unless it is a part of another cell's picture.
 pictured_cell choose_picture(const rip_context* ctx, const pattern_record& pattern, const dl_tiles& tiles,
                              double marks_in_all) {
-    constexpr double most_pixels = 1 << 22, fewest_cells = 4, very_many_marks = 3e7, small_cell = 256;
+    constexpr double most_pixels = 1 << 23, fewest_cells = 4, very_many_marks = 3e7, small_cell = 256;
     const display_list& cell = *pattern.tiling->cell;
     const gstate* const gs = ctx->gs;
     // Where nothing is translucent, the band has no compositor yet, and beginning one takes its time, too.
@@ -894,8 +894,9 @@ int32_t dl_tiles::distance_up(int32_t i, int32_t j) const {
 }
 
 rip_status dl_tiles::fill_placed(rip_context* ctx, region* pixels, dev_node* node) const {
-    const uint64_t edges = static_cast<uint64_t>(pixels->x_count);
-    RETURN_IF_FAILED(rip_spend(ctx, platform::work_budget::per_mark + edges * platform::work_budget::per_byte));
+    // Regions that are joined are copied again and again.
+    const uint64_t edges = static_cast<uint64_t>(pixels->x_count), per_edge = joined ? 10 : 1;
+    RETURN_IF_FAILED(rip_spend(ctx, platform::work_budget::per_mark + edges * per_edge));
     return joined ? joined->add(ctx, pixels) : send_filled_region(ctx, pixels, node);
 }
 

@@ -89,7 +89,11 @@ public:
         return mtx_dtransform(own.matrix, advance.x, advance.y, advance.x, advance.y) && fine;
     }
     float units_per_em() const override { return units; }
-    uint32_t glyph_present(uint32_t cid) override { return locate(cid).charstring.empty() ? 0 : cid; }
+    // A glyph whose data were cut off counts as present, so that it is known to be damaged.
+    uint32_t glyph_present(uint32_t cid) override {
+        const located found = locate(cid);
+        return found.charstring.empty() && !found.is_cut_off ? 0 : cid;
+    }
     program_kind kind() const override { return program_kind::charstrings; }
     const program_description* describe(rip_context*) override { return &description; }
 
@@ -123,6 +127,7 @@ private:
     struct located {
         font_bytes charstring; // empty: there is none
         uint32_t dict = 0;
+        bool is_cut_off = false;
     };
 
     // The part that draws the glyph knows what its procedures have answered.
@@ -186,6 +191,9 @@ private:
             found.charstring = piece(at + prefix, row, gd_bytes);
             if (!found.charstring.empty())
                 found.dict = get_be_n(data.data() + at, fd_bytes);
+            else if (directory == ps_no_value)
+                found.is_cut_off =
+                    at + 2 * row > data.size() || get_be_n(&data[at + prefix + row], gd_bytes) > data.size();
         }
         return found.dict < parts.size() ? found : located{};
     }

@@ -24,8 +24,8 @@ bool bitrow_find_run(const uint8_t* bits, int32_t from, int32_t end, int32_t& ru
 
 // Makes each of the `count` bits from `first` on a byte: `one` where it is set, else 0.
 void bitrow_unpack(const uint8_t* bits, size_t first, size_t count, uint8_t one, uint8_t* bytes);
-// The opposite, for bytes that are 0 or 255. The last byte of the bits is filled up with zeros. Returns false at the
-// first other byte.
+// The opposite, for bytes that are 0 or 255. The last byte of the bits is filled up with zeros. Returns false when
+// there are other bytes; the bits then mean nothing.
 bool bitrow_pack(const uint8_t* bytes, size_t count, uint8_t* bits);
 
 } // namespace rip

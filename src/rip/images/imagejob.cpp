@@ -139,14 +139,16 @@ rip_status image_job::read() {
     return rip_status::ok;
 }
 
-// A job may end an image early on purpose. But if nothing follows in its file, or a filter's data were cut off, it has
-// lost rows.
+// A program's procedure may end an image early on purpose. But if nothing follows in the program's file, or if the data
+// of a filter end, the image has lost rows.
 void image_job::report_lost_rows() const {
     const ps_value job = ps_current_file(ctx);
     if (ps_is_file(job) && ps_as_file(job)->body->at_end && ps_as_file(job)->body->avail == 0)
         rip_report_loss(ctx, {"The file ends within an image, which was drawn in part", nullptr});
     else if (is_of_program && std::ranges::any_of(sources, [](const image_source& s) {
-                 return filter_is_cut_short(ps_as_file(s.file));
+                 const ps_file* file = ps_as_file(s.file);
+                 const bool is_filtered = file->body->kind == file_kind::decoder;
+                 return filter_is_cut_short(file) || (is_filtered && bottom(s)->kind != file_kind::proc_source);
              }))
         rip_report_loss(ctx, {"image is damaged and was drawn in part", "images are damaged and were drawn in part"});
 }

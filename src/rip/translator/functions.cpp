@@ -142,25 +142,32 @@ struct table {
 
 table take_samples(const xlat_mapping& mapping, size_t points, xlat_text& out) {
     const size_t inputs = mapping.domain.size(), outputs = mapping.range.size();
-    std::vector<float> in(inputs), values(outputs * static_cast<size_t>(std::pow(points, inputs)));
+    const auto count = static_cast<size_t>(std::pow(points, inputs));
+    std::vector<float> row(points * inputs), values(outputs * count);
     // Where the function fails, as a division by zero does at the end of a domain, a sample is like the one before it.
     std::optional<size_t> last_sound;
     rip_status status = rip_status::ok;
-    for (size_t point = 0; point < values.size() / outputs && !failed(out.status()); ++point) {
-        for (size_t i = 0, rest = point; i < inputs; ++i, rest /= points)
-            in[i] = std::lerp(mapping.domain[i].lo, mapping.domain[i].hi,
-                              static_cast<float>(rest % points) / static_cast<float>(points - 1));
-        float* const sample = &values[point * outputs];
-        if (const rip_status evaluated = mapping.evaluate(in.data(), sample); failed(evaluated)) {
+    const auto evaluate = [&](size_t first, size_t number, const float* in) {
+        const rip_status evaluated = mapping.evaluate(number, in, &values[first * outputs]);
+        if (failed(evaluated)) {
             status = evaluated;
-            if (last_sound)
-                std::copy_n(&values[*last_sound * outputs], outputs, sample);
-            continue;
+            return false;
         }
-        if (!last_sound)
-            for (size_t before = 0; before < point; ++before)
-                std::copy_n(sample, outputs, &values[before * outputs]);
-        last_sound = point;
+        for (size_t before = 0; !last_sound && before < first; ++before)
+            std::copy_n(&values[first * outputs], outputs, &values[before * outputs]);
+        last_sound = first + number - 1;
+        return true;
+    };
+    for (size_t first = 0; first < count && !failed(out.status()); first += points) {
+        for (size_t i = 0; i < points; ++i)
+            for (size_t input = 0, rest = first + i; input < inputs; ++input, rest /= points)
+                row[i * inputs + input] = std::lerp(mapping.domain[input].lo, mapping.domain[input].hi,
+                                                    static_cast<float>(rest % points) / static_cast<float>(points - 1));
+        if (evaluate(first, points, row.data())) // Many points at once take less time.
+            continue;
+        for (size_t i = 0; i < points; ++i)
+            if (!evaluate(first + i, 1, &row[i * inputs]) && last_sound)
+                std::copy_n(&values[*last_sound * outputs], outputs, &values[(first + i) * outputs]);
     }
     if (!last_sound)
         out.fail(status);
@@ -212,7 +219,8 @@ void put_sampled(xlat_job& job, const xlat_mapping& mapping, reader use, xlat_te
 xlat_mapping mapping_of(const function& meaning) {
     std::vector<float_range> range = meaning.range;
     range.resize(static_cast<size_t>(meaning.outputs));
-    return {meaning.domain, range, [&meaning](const float* in, float* out) { return meaning(in, out); }};
+    return {meaning.domain, range,
+            [&meaning](size_t count, const float* in, float* out) { return meaning.evaluate_all(count, in, out); }};
 }
 
 class dictionary_writer {

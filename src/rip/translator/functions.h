@@ -12,7 +12,8 @@ struct xlat_job;
 struct xlat_mapping {
     std::vector<float_range> domain;
     std::vector<float_range> range; // Where an output's range is empty, it is found from the samples.
-    std::function<rip_status(const float* in, float* out)> evaluate;
+    // Evaluates `count` points, whose values follow one another. It fails if one of them does.
+    std::function<rip_status(size_t count, const float* in, float* out)> evaluate;
 };
 
 // Writes a procedure that only computes, and needs nothing that it doesn't hold. Returns false, and writes nothing, for

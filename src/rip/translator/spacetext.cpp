@@ -186,7 +186,12 @@ void put_converted_alternate(xlat_job& job, const xlat_space& space, const xlat_
         std::copy_n(values.begin(), alternate.components(), result);
         return rip_status::ok;
     };
-    xlat_put_sampled_procedure(job, {space.ranges, alternate.ranges, evaluate}, out << '\n', uses);
+    const auto evaluate_all = [&](size_t count, const float* tints, float* result) {
+        for (; count; --count, tints += space.ranges.size(), result += alternate.components())
+            RETURN_IF_FAILED(evaluate(tints, result));
+        return rip_status::ok;
+    };
+    xlat_put_sampled_procedure(job, {space.ranges, alternate.ranges, evaluate_all}, out << '\n', uses);
 }
 
 rip_status define_named(xlat_job& job, const xlat_space& space) {

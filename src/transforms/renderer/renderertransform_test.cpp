@@ -450,6 +450,28 @@ TEST_F(RendererTransform, groupsCostWhatTheirPixelsTake) {
     }
 }
 
+// Maps have thousands of parcels, each hatched.
+TEST_F(RendererTransform, hatchesCostWhatTheirPixelsTake) {
+    const std::string form = "/Subtype/Form/BBox[0 0 72 72]/Resources<</Pattern<</P 10 0 R>>/XObject<</X ";
+    const struct {
+        const char* cell;
+        int doublings; // of a page that is filled once
+    } cases[] = {{"/BBox[0 0 1 1]/XStep 1/YStep 1", 9}, {"/BBox[0 0 6 6]/XStep 6/YStep 6", 10}};
+    for (const auto& [cell, most] : cases)
+        for (const int doublings : {most, most + 2}) {
+            std::vector<std::string> objects{stream(std::string("/PatternType 1/PaintType 1/TilingType 1") + cell,
+                                                    "0 0 .5 .5 re f .2 w 0 0 m 6 6 l 6 0 m 0 6 l S")};
+            for (int i = 0; i < doublings; ++i)
+                objects.push_back(stream(form + std::to_string(12 + i) + " 0 R>>>>", "/X Do /X Do"));
+            objects.push_back(stream(form + "10 0 R>>>>", "/Pattern cs /P scn 0 0 72 72 re f"));
+            const auto page = openPDF({"/X Do"}, "/XObject<</X 11 0 R>>", objects)->getPage(0);
+            const shared_ptr<IDOMFixedPage> content = page->getContent();
+            const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000");
+            EXPECT_EQ(errorOf([&] { render(content, 2); }), doublings == most ? 0 : errTooMuchWork)
+                << cell << doublings;
+        }
+}
+
 TEST_F(RendererTransform, thePicturesOfAPageSpendOneBudget) {
     std::string beneath, marks = " /Half gs";
     for (int i = 0; i < 20'000; ++i)

@@ -113,9 +113,10 @@ void dist_dsc_reset(dist_state& state) {
 
 bool dist_dsc_in_embedded_document(dist_state& state) { return state.part<dsc_state>().documents.size() > 1; }
 
+bool dist_dsc_has_end(dist_state& state) { return state.part<dsc_state>().documents.front().has_end; }
+
 bool dist_dsc_breaks_off(dist_state& state) {
-    const document& outermost = state.part<dsc_state>().documents.front();
-    return outermost.has_pages && !outermost.has_end;
+    return state.part<dsc_state>().documents.front().has_pages && !dist_dsc_has_end(state);
 }
 
 int32_t dist_dsc_rotation(dist_state& state, float width, float height) {

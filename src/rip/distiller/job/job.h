@@ -22,6 +22,8 @@ rip_status dist_op_currentdistillerparams(dist_content& content);
 void dist_dsc_comment(dist_state& state, std::string_view text);
 void dist_dsc_reset(dist_state& state);
 bool dist_dsc_in_embedded_document(dist_state& state);
+// Says whether the comments tell of the document's end.
+bool dist_dsc_has_end(dist_state& state);
 // Says whether the comments tell of pages, but not of the document's end. Some programs write EPS files with neither.
 bool dist_dsc_breaks_off(dist_state& state);
 // Returns the rotation in degrees that the comments ask for a page of this size, or -1 when they ask for none.

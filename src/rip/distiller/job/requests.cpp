@@ -4,6 +4,7 @@
 #include "rip/distiller/writer/serialise.h"
 #include "rip/distiller/writer/writer.h"
 #include "rip/graphics/gstate.h"
+#include "rip/kernel/losses.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/stackops.h"
 #include "rip/kernel/traces.h"
@@ -151,6 +152,13 @@ rip_status holds_pages(dist_content& content) {
     return rip_status::ok;
 }
 
+// An encapsulated file has drawn nothing. One that is whole has mostly a comment at its end.
+rip_status tell_of_empty_page(dist_content& content) {
+    if (!dist_dsc_has_end(content.state))
+        rip_report_loss(content.ctx, {"The file ends before anything is drawn", nullptr});
+    return rip_status::ok;
+}
+
 // Answers true when the page has marks that BeginPage hasn't drawn.
 rip_status has_marks(dist_content& content) {
     dist_flush_marks(*content.state.page);
@@ -251,6 +259,7 @@ const dist_request_row job_requests[] = {
     {"dist_makeoperator", make_operator},
     {"dist_page_begun", page_begun},
     {"dist_settextrendermode", set_text_render_mode},
+    {"dist_tell_of_empty_page", tell_of_empty_page},
     {"distendjob", dist_end_job},
     {"distflagerror",
      [](dist_content& c) {
