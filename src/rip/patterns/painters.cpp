@@ -596,8 +596,10 @@ private:
     // Functions are faster for many places at once than for one after another. A shading has one for all components, or
     // one for each.
     rip_status evaluate_places() {
+        constexpr uint64_t per_place = 10 * platform::work_budget::per_pixel; // besides what the functions take
         const size_t count = places.size() / 2;
         values.resize(count * stride);
+        RETURN_IF_FAILED(rip_spend(ctx, count * per_place));
         for (const auto& f : shading.functions)
             RETURN_IF_FAILED(rip_spend(ctx, count * f->work()));
         if (shading.functions.size() == 1)
