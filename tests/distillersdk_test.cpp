@@ -791,6 +791,18 @@ TEST_F(DistillerSDK, theInputTellsOfAJobThatIsCutOff) {
     }
 }
 
+TEST_F(DistillerSDK, theInputShowsWhatAPageHasBeforeAnError) {
+    for (const auto& [job, pages] :
+         {std::pair{"showpage 0 0 9 9 rectfill save gsave foo showpage", 2},
+          {"0 0 9 9 rectfill 1 9 8 [1 0 0 9 0 0] currentfile /ASCIIHexDecode filter image 00 0x> showpage", 1},
+          {"showpage 9 9 moveto foo", 1},
+          {"0 0 9 9 rectfill foo\n\004%!\nshowpage", 2}}) {
+        const shared_ptr<IDocumentAssembly> file = IPSInput::create(getRoot(root), false, nullptr)->open(streamOf(job));
+        EXPECT_EQ(file->getDocument(0)->getNumPages(), pages) << job;
+        EXPECT_THROW(file->throwInputError(), IEDLError) << job;
+    }
+}
+
 TEST_F(DistillerSDK, theInputTellsOfCharactersThatCannotBeDrawn) {
     for (const auto& [charstring, isDamaged] :
          {std::pair{"8BFA7C0D8B16FA7C06FA7C07FE7C06090E", false}, {"8BFA", true}}) {

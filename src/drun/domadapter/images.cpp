@@ -84,7 +84,8 @@ struct CRowWork {
 };
 
 // The rows pay for decoding pictures of their size. Some data hold far more than shows, such as JBIG2 regions that lie
-// outside the picture or upon each other. This counts what more they took, once for each drawing.
+// outside the picture or upon each other. This counts what more they took, once for each band. In the page's sum it
+// counts once, as the picture is opened for all bands.
 rip_status spendOnOpening(rip_context* ctx, const shared_ptr<IDOMImage>& image, IImageFrame* frame) {
     const uint64_t work = frame ? frame->getWork() : 0;
     if (work == 0)
@@ -95,11 +96,15 @@ rip_status spendOnOpening(rip_context* ctx, const shared_ptr<IDOMImage>& image, 
         return rip_status::ok;
     constexpr char asOpened = 'o'; // It tells this from the use of the image's rows.
     hashValue(asOpened, key);
-    auto& known = getPageContext(ctx)->usedImages;
+    CPageContext& page = *getPageContext(ctx);
+    auto& known = page.usedImages;
     if (known.get(key))
         return rip_status::ok;
     known.insert(key, true, 0);
-    return rip_spend_on_shared(ctx, work - paidByRow);
+    bool isFirst = !page.facts;
+    if (page.facts)
+        std::call_once(page.facts->getResizedImage(key).made, [&] { isFirst = true; });
+    return isFirst ? rip_spend(ctx, work - paidByRow) : rip_spend_on_shared(ctx, work - paidByRow);
 }
 
 // Returns an image that is made once for all bands of the page, and is known by its source and these numbers. It is

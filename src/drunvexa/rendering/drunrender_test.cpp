@@ -599,6 +599,44 @@ TEST_F(Renderer, bandsSpendOneBudget) {
     EXPECT_EQ(errorOf([&] { drawBands(true); }), errTooMuchWork);
 }
 
+// Pictures of one pixel, each cut out of a white area that takes a while to decode, lie in different bands.
+TEST_F(Renderer, bandsPayTogetherForPicturesCutOutOfLargeAreas) {
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
+    const auto segment = [](char kind, std::string data) {
+        const auto size = char(data.size());
+        return std::string{0, 0, 0, 0, kind, 0, 1, 0, 0, 0, size} + data;
+    };
+    const std::string one{0, 0, 0, 1}, zero(4, 0);
+    const std::string pageSegment = segment(48, one + one + zero + zero + std::string(3, 0));
+    for (char i = 0; i < 6; ++i) {
+        const std::string size = std::string{0, 0, 8, i} + std::string{0, 0, 8, 0} + zero + zero + '\0';
+        const std::string area = size + std::string("\0\3\xff\xfd\xff\2\xfe\xfe\xfe", 10) + std::string(20, 0);
+        const std::string data = pageSegment + segment(38, area);
+        const auto stream = IInputStream::createFromMemory(root.get(), data.data(), int64_t(data.size()), true, false);
+        const auto image = IDOMPDFImage::create(root.get(), stream, {eImageJBIG2}, {}, gray, 1, 1, 1);
+        page->appendChild(IDOMPathNode::createImageRectangle(root.get(), image, {0, i + 0.25, 12, 0.5}));
+    }
+    renderer = IDrunRenderer::create(root);
+    renderer->prepare();
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "60000000");
+    for (const bool together : {false, true}) {
+        const auto facts = std::make_shared<CPageFacts>();
+        const auto drawBands = [&] {
+            CRenderParameters parameters;
+            parameters.colorSpace = gray;
+            parameters.width = 12;
+            parameters.height = 600;
+            parameters.bandRows = 100;
+            std::vector<uint8_t> pixels(size_t{12} * parameters.bandRows);
+            for (; parameters.firstRow < parameters.height; parameters.firstRow += parameters.bandRows) {
+                parameters.pageFacts = together ? facts : std::make_shared<CPageFacts>();
+                renderer->renderToFrameBuffers(page, parameters, {{pixels.data(), 0, 12, 0}});
+            }
+        };
+        EXPECT_EQ(errorOf(drawBands), together ? errTooMuchWork : 0);
+    }
+}
+
 // A server renders for weeks.
 TEST_F(Renderer, transparentPagesLeaveNoMemoryBehind) {
     const shared_ptr<IDOMColorSpace> rgb = IDOMColorSpaceDeviceRGB::create(root.get());

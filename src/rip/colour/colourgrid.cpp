@@ -10,7 +10,7 @@
 namespace rip {
 namespace {
 
-constexpr int known_bits = 16, known_words_bits = 16;
+constexpr int known_bits = 16, known_words_bits = 17;
 constexpr size_t group_size = 4; // A known colour is in one of so many entries.
 constexpr uint64_t mixer = 0x9E3779B97F4A7C15;
 

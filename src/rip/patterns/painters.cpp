@@ -212,7 +212,9 @@ void shading_rows::align_to_cells(int32_t side) {
     const page_params* page = ctx->gs->page_device;
     const pixel_box paper = page ? page->device_box : pixel_box{};
     visible.x0 = paper.x0 + static_cast<int32_t>(round_down_to_multiple(visible.x0 - paper.x0, side));
+    visible.x1 = paper.x0 + static_cast<int32_t>(round_up_to_multiple(visible.x1 - paper.x0, side));
     visible.y0 = paper.y1 + static_cast<int32_t>(round_down_to_multiple(visible.y0 - paper.y1, side));
+    visible.y1 = paper.y1 + static_cast<int32_t>(round_up_to_multiple(visible.y1 - paper.y1, side));
 }
 
 void shading_rows::use_cells(int32_t side) {

@@ -136,7 +136,7 @@ protected:
     virtual void mask_pixels(int32_t /*y*/, uint8_t* /*mask*/) {}
 
     static void paint_run(uint8_t* mask, int32_t from, int32_t to); // It sets a run of bits.
-    // Moves the first row and column outwards, so that squares of this many pixels a side lie alike in all bands, and
+    // Moves the edges outwards, so that squares of this many pixels a side lie alike and whole in all bands, and
     // coincide with output pixels that average as many.
     void align_to_cells(int32_t side);
     // Lets each sample cover such a square.

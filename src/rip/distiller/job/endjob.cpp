@@ -97,7 +97,7 @@ struct end_job_frame {
         case step::last_page: {
             const bool open = has_begun_page(*state) && !state->error_flagged && !failed(state->error);
             if (open && !document_goes_on && dist_dsc_breaks_off(*state) && !is_complete_eps(ctx))
-                rip_report_loss(ctx, {"The file ends within a page, which was drawn in part", nullptr});
+                rip_report_loss(ctx, {"The job ends within a page, which was drawn in part", nullptr});
             at = open && dist_has_end_page_procedure(ctx) ? step::last_call : step::document;
             const bool shown = dist_ps_get(ctx, dist_system_dict(ctx, "QuorinDict"), "DoImplicitEOJshowpage").is_true();
             ctx->gs->page_device->pd_flags &= ~PD_COPYPAGE_OUTPUT;
