@@ -9,6 +9,7 @@
 #include "controller/losses.h"
 #include "controller/messages/abortscope.h"
 #include "controller/messages/threadpool.h"
+#include "controller/streams/edlstream.h"
 #include "controller/text/numbertext.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domgroup.h"
@@ -29,8 +30,8 @@ namespace DrunVexa::ppml {
 namespace {
 
 constexpr uint64_t bytesPerNode = 500;
-// Each open assembly has an engine instance.
-constexpr uint64_t keptAssemblies = 4;
+// Pages and frames are mostly picked from one file after another, and each open assembly has an engine instance.
+constexpr uint64_t keptFiles = 4;
 
 eFormat formatOf(ContentKind kind) {
     switch (kind) {
@@ -68,6 +69,11 @@ struct CContentStore::COpened : Content {
     CLossReport losses;
     std::exception_ptr error;
     uint64_t cost = bytesPerNode;
+};
+
+struct CContentStore::CUnpacked {
+    shared_ptr<IRAInputStream> stream;
+    CLossReport losses;
 };
 
 // Tells when the caller has aborted, or nobody wants what other threads are opening.
@@ -164,7 +170,7 @@ private:
 CContentStore::CContentStore(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, CPackage& package,
                              bool onlyDraws)
     : m_root(root), m_abort(new CRCObjectSingle<CStop>(abort)), m_package(package), m_onlyDraws(onlyDraws),
-      m_pieces(keptBytes), m_assemblies(0, keptAssemblies), m_queue(std::make_shared<CQueue>()) {}
+      m_pieces(keptBytes), m_assemblies(0, keptFiles), m_unpacked(0, keptFiles), m_queue(std::make_shared<CQueue>()) {}
 
 CContentStore::~CContentStore() { dropPrepared(); }
 
@@ -261,10 +267,23 @@ shared_ptr<IRAInputStream> CContentStore::openFile(const ContentFile& file, COpe
     return stream;
 }
 
+shared_ptr<IRAInputStream> CContentStore::openFileAgain(const ContentFile& file, COpened& opened) {
+    std::shared_ptr<CUnpacked> unpacked = m_unpacked.get(file.id);
+    if (!unpacked) {
+        unpacked = std::make_shared<CUnpacked>();
+        const CLossScope scope(&unpacked->losses);
+        unpacked->stream = openFile(file, opened);
+        m_unpacked.insert(file.id, unpacked);
+    }
+    unpacked->losses.repeat();
+    return cloneRAInputStream(unpacked->stream, m_root.get());
+}
+
 void CContentStore::openImage(const ContentPiece& piece, COpened& opened) {
     if (piece.index < 0 || piece.index - 1 > UINT16_MAX)
         throwError(errIndex);
-    const shared_ptr<IInputStream> stream = openFile(piece.file, opened);
+    const shared_ptr<IInputStream> stream =
+        piece.index > 0 ? openFileAgain(piece.file, opened) : openFile(piece.file, opened);
     // Whoever writes a CMYK JPEG file stores its inks inverted, as XPS has it.
     constexpr bool invertedInks = true;
     if (piece.file.kind == ContentKind::tiff) {

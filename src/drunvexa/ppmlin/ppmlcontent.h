@@ -65,6 +65,7 @@ private:
     class CHelper;
     class CPreparation;
     class CStop;
+    struct CUnpacked;
 
     void callHelper();
     std::shared_ptr<COpened> takePrepared(const ContentPiece& piece); // Opens what nobody has prepared.
@@ -73,6 +74,8 @@ private:
     void openPage(const ContentPiece& piece, COpened& opened);
     void openAllPages(const ContentFile& file, COpened& opened);
     shared_ptr<DIZ::IRAInputStream> openFile(const ContentFile& file, COpened& opened);
+    // Unpacks a file only once whose frames are picked one by one.
+    shared_ptr<DIZ::IRAInputStream> openFileAgain(const ContentFile& file, COpened& opened);
     shared_ptr<IDocumentAssembly> openAssembly(const ContentFile& file, COpened& opened);
     void takePage(IDocumentAssembly& assembly, uint32_t index, COpened& opened);
 
@@ -83,6 +86,7 @@ private:
     const bool m_onlyDraws;
     DIZ::CEDLCache<std::shared_ptr<COpened>> m_pieces;
     DIZ::CEDLCache<shared_ptr<IDocumentAssembly>> m_assemblies; // Single pages are picked from these files.
+    DIZ::CEDLCache<std::shared_ptr<CUnpacked>> m_unpacked;
     const std::shared_ptr<CQueue> m_queue;
     std::unordered_multimap<uint64_t, std::shared_ptr<CPreparation>> m_prepared;
     uint64_t m_largestOwnCost = 0; // of the content that only one page shows

@@ -6,11 +6,13 @@
 #include "drunvexa/xpsin/xpsprovider.h"
 
 #include "common/xpspackage/pageboxes.h"
+#include "controller/attempt.h"
 #include "dom/paint/dombrush.h"
 #include "dom/nodes/domcanvas.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/dompage.h"
 
+#include <array>
 #include <cmath>
 
 namespace DIZ {
@@ -109,6 +111,21 @@ XPSContext startFixedPage(CXPSProcessor& processor, CAttributeReader& attributes
     return std::make_unique<CFixedPageProcContext>(rules, *document->page);
 }
 
+// Reads the part once more, and to its end. A wrong bit may leave well-formed markup that makes no sense, which only
+// the checksum tells from a page that was written so.
+bool hasWrongChecksum(const CXPSInputPart& part, IEDLClassFactory* factory) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const shared_ptr<IInputStream> stream = attempt([&] { return cloneInputStreamOrThrow(part.stream, factory); });
+    const bool isReadable = !stream || attempt([&] {
+        stream->open();
+        std::array<uint8_t, 16384> buffer;
+        while (stream->read(buffer.data(), int32_t(buffer.size())) > 0)
+            ;
+    });
+    return !isReadable || !losses.isEmpty();
+}
+
 } // namespace
 
 shared_ptr<IDOMFixedPage> readFixedPage(CXPSProcessor& processor, const CXPSInputPart& part, bool headerOnly,
@@ -117,8 +134,10 @@ shared_ptr<IDOMFixedPage> readFixedPage(CXPSProcessor& processor, const CXPSInpu
     try {
         processor.processPart(part, root);
     } catch (const IEDLError& error) {
-        const bool isDamaged = error.getErrorCode() == errXMLParser || error.getErrorCode() == errDeflate;
-        if (!isDamaged || !root.page)
+        const int32_t code = error.getErrorCode();
+        if (isFatal(error) || !root.page)
+            throw;
+        if (code != errXMLParser && code != errDeflate && !hasWrongChecksum(part, processor.job.factory))
             throw;
         processor.finishOpenCanvases();
         if (!mayBeEmpty && !root.page->hasChildren())

@@ -218,6 +218,17 @@ TEST_F(XPSInput, aPageWhoseMarkupIsCutOffShowsWhatStandsBefore) {
     EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 page is damaged and was drawn in part (/1/1.fpage)"});
 }
 
+// Only the checksum tells such a page from one that was written wrongly.
+TEST_F(XPSInput, aPageWithAWrongBitShowsWhatStandsBefore) {
+    package.parts["/1/1.fpage"] = package.page(numbered(1) + "<Canvas/><Canvas/>");
+    const CEDLString file = pack(Members(package.parts.begin(), package.parts.end()), false);
+    CEDLString damaged = file;
+    damaged[file.find("<Canvas/>") + 1] ^= 1;
+    EXPECT_EQ(pagesOf(input()->open(shared_ptr<IInputStream>(memory(damaged)))), "12||34|");
+    package.parts["/1/1.fpage"] = package.page(numbered(1) + "<Banvas/><Canvas/>");
+    EXPECT_NE(errorOf([&] { open(package)->getDocument(0)->getPage(0)->getContent(); }), 0);
+}
+
 // The directory is the last thing in a file, and many writers add the content types just before it.
 TEST_F(XPSInput, aFileThatWasCutOffShowsThePagesThatHaveArrived) {
     package.relate("/", xpsrelationship::coreProperties, "core.xml"); // The extension doesn't tell what this is.
