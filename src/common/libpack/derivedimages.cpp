@@ -65,10 +65,12 @@ public:
         checkRow(m_nextRow);
         open();
         if (m_cache)
-            m_cache->readScanLine(m_nextRow, buffer);
+            m_cache->readScanLine(m_nextRow, m_passedOver, buffer);
         else
             m_source->readScanLine(buffer, size);
         ++m_nextRow;
+        m_passedOver = 0;
+        m_hasBegun = true;
     }
     void skipScanLines(uint32_t count) override {
         if (count > m_info.height - m_nextRow)
@@ -77,6 +79,8 @@ public:
         if (!m_cache)
             m_source->skipScanLines(count);
         m_nextRow += count;
+        if (m_hasBegun)
+            m_passedOver += count;
     }
 
 private:
@@ -104,6 +108,8 @@ private:
     shared_ptr<IImageFrame> m_source;
     shared_ptr<ICachedImageRows> m_cache; // null: rows come from the source
     uint32_t m_nextRow = 0;
+    uint32_t m_passedOver = 0; // These rows were skipped since the last one that was read.
+    bool m_hasBegun = false;   // A row was read.
 };
 
 class CCompositeFrame : public CImageFrameReader {

@@ -18,7 +18,8 @@ shared_ptr<IImageFrame> openImageFrame(IEDLClassFactory* factory, const IDOMPCLI
 // Any thread may read these rows.
 class ICachedImageRows : public IRCObject {
 public:
-    virtual void readScanLine(uint32_t row, uint8_t* buffer) = 0;
+    // The caller passed over so many rows right above this one. If they are damaged, it hears of that, too.
+    virtual void readScanLine(uint32_t row, uint32_t passedOver, uint8_t* buffer) = 0;
 };
 
 // This cache keeps the rows of images that are drawn repeatedly. The SDK's root object implements it. With other

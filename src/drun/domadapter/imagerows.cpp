@@ -48,7 +48,11 @@ void CRowReader::unpackBits(size_t first, size_t count, uint8_t one, uint8_t* to
 }
 
 void CRowReader::readRow() {
-    read([&] { m_frame->readScanLine(m_row.data(), m_row.size()); });
+    read([&] {
+        if (m_skipped > 0)
+            m_frame->skipScanLines(std::exchange(m_skipped, 0));
+        m_frame->readScanLine(m_row.data(), m_row.size());
+    });
 }
 
 template<class F> void CRowReader::read(F&& call) {

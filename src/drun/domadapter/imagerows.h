@@ -20,6 +20,8 @@ public:
     CRowReader(const shared_ptr<IDOMImage>& image, shared_ptr<IImageFrame> frame, uint32_t firstRow,
                CLossReport& losses);
     void next();
+    // Passes over the row that is next.
+    void skip() { ++m_skipped; }
     // Reads the first row ahead of next. Returns false when the image has none that is sound.
     bool hasFirstRow();
 
@@ -41,6 +43,7 @@ private:
     const int32_t m_bits;
     const size_t m_channels;
     std::vector<uint8_t> m_row;
+    uint32_t m_skipped = 0; // The frame has to skip these rows before it reads the next one.
     bool m_isAhead = false, m_damaged = false;
 };
 

@@ -73,6 +73,11 @@ struct CRowWork {
     uint64_t shown = 0;
     uint64_t hidden = 0; // Rows above those that show are decoded, too, and by many decoders also those below.
 
+    uint64_t skipped() const {
+        constexpr uint64_t perSkippedRow = 20;
+        return perSkippedRow + hidden;
+    }
+
     static CRowWork of(CPageContext& page, const shared_ptr<IDOMImage>& image, IImageFrame& frame) {
         constexpr uint64_t perKeptRow = 100, keptBytesInUnit = 2;
         const uint64_t bytes = frame.getRowBytes();
@@ -571,10 +576,16 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
         image.mask_width = image.mask_width0;
         image.mask_height = image.mask_height0;
         if (image.has_row) {
+            image.row = image.row_count = row++;
+            // The first and the last row are read in any case: between them no damage goes unnoticed.
+            if (image.takes_shown_rows && image.row > 0 && row < rows && !image_row_is_shown(image.row_place())) {
+                picture->skip();
+                co_await engine(rip_spend_on_shared(ctx, work.skipped()));
+                continue;
+            }
             picture->next();
             writer->write(*picture, column, width, samples);
             image.row_data = samples.data();
-            image.row = image.row_count = row++;
             if (parts.inPicture)
                 writeMask(*picture, parts.maskChannel, column, width, parts.soft, bits);
         }

@@ -58,13 +58,14 @@ public:
         std::fill(m_places.begin(), m_places.end(), -1);
     }
 
-    void readScanLine(uint32_t row, uint8_t* buffer) override {
+    void readScanLine(uint32_t row, uint32_t passedOver, uint8_t* buffer) override {
         CEDLLock lock(m_lock);
         {
             const CLossScope scope(&m_losses);
             fetch(row, buffer);
         }
-        if (m_damaged[row])
+        const auto end = m_damaged.begin() + row + 1;
+        if (std::find(end - 1 - passedOver, end, true) != end)
             m_losses.repeat();
     }
 

@@ -376,6 +376,15 @@ TEST_F(PDFImages, damageInCachedRowsIsToldEachTimeTheyAreRead) {
         (void)rowsOf(cached);
         EXPECT_EQ(losses.describe().size(), 1u) << time;
     }
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const auto frame = cached->getImageFrame(root.get());
+    CEDLBuffer row(frame->getRowBytes());
+    frame->readScanLine(row.data(), row.length());
+    frame->skipScanLines(frame->getHeight() - 2);
+    EXPECT_TRUE(losses.describe().empty());
+    frame->readScanLine(row.data(), row.length());
+    EXPECT_EQ(losses.describe().size(), 1u) << "of the rows that were passed over";
 }
 
 } // namespace

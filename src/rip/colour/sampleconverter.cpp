@@ -396,6 +396,7 @@ rip_status converter_image_begin(rip_context* ctx, image_record* image, dev_node
     }
     const rip_status status = send_image_begin(ctx, &state.next, node->next);
     image->skip_data |= state.next.skip_data || status == rip_status::handled;
+    image->takes_shown_rows = state.next.takes_shown_rows;
     if (status == rip_status::handled || failed(status))
         static_cast<void>(dev_node_free(ctx, node));
     return status;

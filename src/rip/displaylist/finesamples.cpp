@@ -31,9 +31,6 @@ std::optional<fine_samples> fine_samples::reduce(image_record& image) {
         return std::nullopt;
 
     fine_samples samples;
-    samples.step = across;
-    samples.origin = across_origin;
-    samples.next_row = image.origin.row;
     samples.pixel_bytes = static_cast<size_t>(image.ncomps) * (image.bits == 16 ? 2 : 1);
     const sample_walk walk = walk_upright_samples(along, along_origin, first, count);
     samples.shown.reserve(static_cast<size_t>(high - low));
@@ -50,9 +47,8 @@ std::optional<fine_samples> fine_samples::reduce(image_record& image) {
     return samples;
 }
 
-const uint8_t* fine_samples::take(const uint8_t* samples) {
-    const int32_t at = next_row++;
-    if (image_row_edge(at, step, origin) == image_row_edge(at + 1, step, origin))
+const uint8_t* fine_samples::take(const image_row_place& place, const uint8_t* samples) {
+    if (!image_row_is_shown(place))
         return nullptr;
     with_pixel_size(pixel_bytes, [&](auto bytes) {
         uint8_t* to = row.data();

@@ -17,14 +17,13 @@ public:
     // painted where it stands.
     static std::optional<fine_samples> reduce(image_record& image);
 
-    // Takes the next row of the finer image. Returns the row of the other one, or null if no pixel shows the row.
-    const uint8_t* take(const uint8_t* samples);
+    // Takes a row of the finer image. Returns the row of the other one, or null if no pixel shows the row. Rows that
+    // none shows needn't come.
+    const uint8_t* take(const image_row_place& place, const uint8_t* samples);
 
 private:
     fine_samples() = default;
 
-    float step = 0, origin = 0; // Row i of the finer image begins at origin + i * step in the device.
-    int32_t next_row = 0;
     size_t pixel_bytes = 0;
     std::vector<int32_t> shown; // Each pixel of a row shows this sample.
     std::vector<uint8_t> row;

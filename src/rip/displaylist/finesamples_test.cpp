@@ -61,7 +61,10 @@ TEST_F(FineSamples, paintTheSamePixels) {
             for (uint8_t& sample : all)
                 sample = static_cast<uint8_t>(random());
             paint_row(*clip, image, row, all, expected);
-            if (const uint8_t* some = samples->take(all))
+            const image_row_place place{image.orientation, image.matrix, {0, image.origin.row + row}};
+            if (row % 2 && !image_row_is_shown(place)) // Such rows may come or not.
+                continue;
+            if (const uint8_t* some = samples->take(place, all))
                 paint_row(*clip, fewer, kept++, some, found);
         }
         EXPECT_EQ(kept, fewer.height) << i;

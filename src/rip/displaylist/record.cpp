@@ -1015,6 +1015,7 @@ rip_status dl_record_image_begin(rip_context* ctx, display_list* list, image_rec
     // Upright cells move by whole pixels, and each of them shows the same samples.
     if (stays || (s.cell_steps && !dl_may_fill_cell(*image, *s.cell_steps)))
         r->finer = fine_samples::reduce(r->image);
+    image->takes_shown_rows = r->finer.has_value();
     const size_t row_bytes = samples ? static_cast<size_t>(pixel * r->image.width0) : 0;
     r->tiled = image->kind == image_kind::image && height > 1 && std::fabs(m.b) > std::fabs(m.d) && row_bytes &&
                std::max(r->image.width0, r->image.height) > tile_side;
@@ -1051,7 +1052,7 @@ rip_status dl_record_image_data(rip_context* ctx, display_list* list, const imag
     image_recording& r = *s.image;
     const uint8_t* row = image->has_row ? image->row_data : nullptr;
     if (row && r.finer)
-        row = r.finer->take(row);
+        row = r.finer->take(image->row_place(), row);
     if (row)
         RETURN_IF_FAILED(put_samples_row(ctx, list, r, row));
     return image->has_mask_row && image->mask_row_data ? put_mask_row(ctx, list, r, image->mask_row_data)

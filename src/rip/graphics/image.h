@@ -69,6 +69,7 @@ struct image_record {
     image_orientation orientation;
     bool interpolate, mask_interpolate;
     bool skip_data;                      // The devices take no rows, so these are read and dropped.
+    bool takes_shown_rows;               // The devices need no rows but those of which image_row_is_shown is true.
     bool composited;                     // A document's image is transparent, or has a soft mask.
     bool in_cell;                        // It is recorded for a pattern's cell, and will be drawn over and over.
     const float* decode;                 // each component's minimum and extent; null when the samples need no decoding
@@ -133,6 +134,7 @@ public:
     explicit image_record_guard(image_record& record) : image(record), before(record) {}
     ~image_record_guard() {
         before.skip_data = image.skip_data;
+        before.takes_shown_rows = image.takes_shown_rows;
         before.downsampled = image.downsampled;
         image = before;
     }
@@ -208,8 +210,10 @@ inline int32_t image_row_edge(int32_t row, float step, float origin) {
     return float_to_int_sat(static_cast<float>(row) * step + origin + 0.4995F);
 }
 
-// Returns false if no pixel inside the clip shows anything of a row that lies along the axes. Of a fine image, many
-// rows lie between the centres of two rows of pixels.
+// Returns false if no pixel shows anything of a row that lies along the axes. Of a fine image, many rows lie between
+// the centres of two rows of pixels.
+bool image_row_is_shown(const image_row_place& place);
+// The same for the pixels inside the clip.
 bool image_row_is_seen(const device_box& clip, const image_row_place& place);
 
 // Returns the matrix for samples whose columns and rows are counted from `first`.

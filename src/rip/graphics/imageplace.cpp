@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace rip {
 
@@ -126,11 +127,22 @@ image_columns image_seen_columns(const device_box& clip, const image_row_place& 
     return {static_cast<int32_t>(first), static_cast<int32_t>(std::ceil(end))};
 }
 
-bool image_row_is_seen(const device_box& clip, const image_row_place& place) {
+// The pixels that a row which lies along the axes covers, across its length.
+static std::pair<int32_t, int32_t> pixels_of_row(const image_row_place& place) {
     const bool rows = place.orientation == image_orientation::rows;
     const float step = rows ? place.matrix.d : place.matrix.c, origin = rows ? place.matrix.ty : place.matrix.tx;
-    const auto [low, high] =
-        std::minmax({image_row_edge(place.first.row, step, origin), image_row_edge(place.first.row + 1, step, origin)});
+    return std::minmax(
+        {image_row_edge(place.first.row, step, origin), image_row_edge(place.first.row + 1, step, origin)});
+}
+
+bool image_row_is_shown(const image_row_place& place) {
+    const auto [low, high] = pixels_of_row(place);
+    return low < high;
+}
+
+bool image_row_is_seen(const device_box& clip, const image_row_place& place) {
+    const bool rows = place.orientation == image_orientation::rows;
+    const auto [low, high] = pixels_of_row(place);
     // The clip lets every pixel through that it touches.
     const float from = std::floor(rows ? clip.y0 : clip.x0), to = std::ceil(rows ? clip.y1 : clip.x1);
     if (low == high)

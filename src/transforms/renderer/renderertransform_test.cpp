@@ -450,6 +450,22 @@ TEST_F(RendererTransform, groupsCostWhatTheirPixelsTake) {
     }
 }
 
+// A sheet of labels shows a picture over and over, which often is far finer than the pixels.
+TEST_F(RendererTransform, finePicturesCostTheRowsThatShow) {
+    const std::string gray = "/Subtype/Image/Width 1000/Height 4000/ColorSpace/DeviceGray/BitsPerComponent 8";
+    std::string marks;
+    for (int i = 0; i < 200; ++i)
+        marks += "q 72 0 0 72 0 0 cm /X Do Q ";
+    const auto page = openPDF({marks}, "/XObject<</X 10 0 R>>",
+                              {stream(gray, std::string(2'000'000, '\0') + std::string(2'000'000, '\xFF'))})
+                          ->getPage(0);
+    const shared_ptr<IDOMFixedPage> content = page->getContent();
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
+    const CPicture picture = render(content);
+    EXPECT_EQ(picture.at(48, 47), (std::vector{0, 0, 0}));
+    EXPECT_EQ(picture.at(48, 48), (std::vector{255, 255, 255}));
+}
+
 // Maps have thousands of parcels, each hatched.
 TEST_F(RendererTransform, hatchesCostWhatTheirPixelsTake) {
     const std::string form = "/Subtype/Form/BBox[0 0 72 72]/Resources<</Pattern<</P 10 0 R>>/XObject<</X ";
