@@ -273,6 +273,7 @@ shared_ptr<IRAInputStream> CContentStore::openFileAgain(const ContentFile& file,
         unpacked = std::make_shared<CUnpacked>();
         const CLossScope scope(&unpacked->losses);
         unpacked->stream = openFile(file, opened);
+        checkZipPart(*unpacked->stream);
         m_unpacked.insert(file.id, unpacked);
     }
     unpacked->losses.repeat();
@@ -287,7 +288,7 @@ void CContentStore::openImage(const ContentPiece& piece, COpened& opened) {
     // Whoever writes a CMYK JPEG file stores its inks inverted, as XPS has it.
     constexpr bool invertedInks = true;
     if (piece.file.kind == ContentKind::tiff) {
-        if (piece.index == 0) // A mailing that shows one of many frames in each copy would read all of them each time.
+        if (piece.index == 0)
             checkZipPart(*stream);
         opened.image = IDOMTIFFImage::create(m_root.get(), stream, uint16_t(std::max(piece.index - 1, 0)));
     } else if (piece.file.kind == ContentKind::jpeg)

@@ -74,7 +74,7 @@ private:
     void openPage(const ContentPiece& piece, COpened& opened);
     void openAllPages(const ContentFile& file, COpened& opened);
     shared_ptr<DIZ::IRAInputStream> openFile(const ContentFile& file, COpened& opened);
-    // Unpacks a file only once whose frames are picked one by one.
+    // Unpacks and checks a file only once whose frames are picked one by one.
     shared_ptr<DIZ::IRAInputStream> openFileAgain(const ContentFile& file, COpened& opened);
     shared_ptr<IDocumentAssembly> openAssembly(const ContentFile& file, COpened& opened);
     void takePage(IDocumentAssembly& assembly, uint32_t index, COpened& opened);
