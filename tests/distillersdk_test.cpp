@@ -796,9 +796,16 @@ TEST_F(DistillerSDK, theInputShowsWhatAPageHasBeforeAnError) {
          {std::pair{"showpage 0 0 9 9 rectfill save gsave foo showpage", 2},
           {"0 0 9 9 rectfill 1 9 8 [1 0 0 9 0 0] currentfile /ASCIIHexDecode filter image 00 0x> showpage", 1},
           {"showpage 9 9 moveto foo", 1},
-          {"0 0 9 9 rectfill foo\n\004%!\nshowpage", 2}}) {
-        const shared_ptr<IDocumentAssembly> file = IPSInput::create(getRoot(root), false, nullptr)->open(streamOf(job));
-        EXPECT_EQ(file->getDocument(0)->getNumPages(), pages) << job;
+          {"0 0 9 9 rectfill foo\n\004%!\nshowpage", 2},
+          {"0 0 9 9 rectfill save nulldevice foo", 1},
+          // Each sheet holds two pages.
+          {"/n 0 def << /EndPage { 2 ne { pop /n n 1 add def n 2 mod 0 eq } { pop false } ifelse } >> setpagedevice "
+           "3 { 0 0 9 9 rectfill showpage } repeat 0 0 9 9 rectfill foo",
+           2}}) {
+        const std::string program = std::string("<< /PageSize [99 99] >> setpagedevice ") + job;
+        const auto file = IPSInput::create(getRoot(root), false, nullptr)->open(streamOf(program));
+        ASSERT_EQ(file->getDocument(0)->getNumPages(), pages) << job;
+        EXPECT_EQ(file->getDocument(0)->getPage(0)->getContent()->getWidth(), 132) << job;
         EXPECT_THROW(file->throwInputError(), IEDLError) << job;
     }
 }
