@@ -86,7 +86,8 @@ private:
     const bool m_onlyDraws;
     DIZ::CEDLCache<std::shared_ptr<COpened>> m_pieces;
     DIZ::CEDLCache<shared_ptr<IDocumentAssembly>> m_assemblies; // Single pages are picked from these files.
-    DIZ::CEDLCache<std::shared_ptr<CUnpacked>> m_unpacked;
+    DIZ::CEDLCache<std::shared_ptr<CUnpacked>> m_lastUnpacked;
+    std::unordered_map<uint64_t, std::weak_ptr<CUnpacked>> m_unpacked; // All that pictures still use, by file.
     const std::shared_ptr<CQueue> m_queue;
     std::unordered_multimap<uint64_t, std::shared_ptr<CPreparation>> m_prepared;
     uint64_t m_largestOwnCost = 0; // of the content that only one page shows
