@@ -560,6 +560,7 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
     const auto width = static_cast<size_t>(parts.width), maskWidth = static_cast<size_t>(parts.maskWidth);
     const CRowWork work = picture ? CRowWork::of(page, parts.shown, *parts.picture) : CRowWork();
     const CRowWork maskWork = mask ? CRowWork::of(page, parts.source, *parts.mask) : CRowWork();
+    uint64_t workSkipped = 0; // It is spent with the next row that shows.
     std::vector<uint8_t> samples, bits;
     const int32_t rows = picture ? parts.height : 0, maskRows = mask ? parts.maskHeight : 0;
     const int32_t steps = std::max(rows, maskRows);
@@ -580,7 +581,7 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
             // The first and the last row are read in any case: between them no damage goes unnoticed.
             if (image.takes_shown_rows && image.row > 0 && row < rows && !image_row_is_shown(image.row_place())) {
                 picture->skip();
-                co_await engine(rip_spend_on_shared(ctx, work.skipped()));
+                workSkipped += work.skipped();
                 continue;
             }
             picture->next();
@@ -611,7 +612,8 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
         }
         if (image.has_row && writer->converts())
             co_await engine(rip_spend(ctx, samples.size() * perConvertedByte));
-        co_await engine(rip_spend_on_shared(ctx, (image.has_row ? work.shown : 0) + (ownMaskRow ? maskWork.shown : 0)));
+        co_await engine(rip_spend_on_shared(ctx, std::exchange(workSkipped, 0) + (image.has_row ? work.shown : 0) +
+                                                     (ownMaskRow ? maskWork.shown : 0)));
         co_await engine(send_image_data(ctx, &image));
     }
     if (source.areDamaged())
