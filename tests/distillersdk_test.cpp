@@ -825,6 +825,7 @@ TEST_F(DistillerSDK, theInputShowsWhatAPageHasBeforeAnError) {
           {"0 0 9 9 rectfill 1 9 8 [1 0 0 9 0 0] currentfile /ASCIIHexDecode filter image 00 0x> showpage", 1},
           {"showpage 9 9 moveto foo", 1},
           {"0 0 9 9 rectfill foo\n\004%!\nshowpage", 2},
+          {"0 0 9 9 rectfill foo\n\004%!\n0 0 9 9 rectfill foo", 2},
           {"0 0 9 9 rectfill save nulldevice foo", 1},
           // Each sheet holds two pages.
           {"/n 0 def << /EndPage { 2 ne { pop /n n 1 add def n 2 mod 0 eq } { pop false } ifelse } >> setpagedevice "
@@ -893,7 +894,8 @@ TEST_F(DistillerSDK, translucentMarksOfAJobThatIsOnlyReadStaySo) {
 
 TEST_F(DistillerSDK, whatAJobAsksOfAWrittenFileDoesNotChangeItsPages) {
     const shared_ptr<IPSInput> input = IPSInput::create(getRoot(root), false, nullptr);
-    const shared_ptr<IDocumentAssembly> pages = input->open(streamOf(R"(
+    const shared_ptr<IDocumentAssembly> pages = input->open(streamOf("%!\nquit\n\004"
+                                                                     R"(%!
         [ /Title /DOCINFO pdfmark [ /Title (Map) /Pages 1 /DOCINFO pdfmark [ /Rect [ 1 2 ] /ANN pdfmark
         << /AutoRotatePages /All /TransferFunctionInfo /Remove /AllowTransparency true >> setdistillerparams
         currentdistillerparams dup /TransferFunctionInfo get /Preserve eq exch /AllowTransparency get and

@@ -236,17 +236,28 @@ bool rowsFollow(CJobReader& input) {
     return found;
 }
 
+// Called where a command lacks its end, which may be that of the file.
+void tellOfCutCommand(PCL5Context& context) {
+    const bool isAtEnd = context.input == &context.jobReader && context.input->atEnd();
+    if (isAtEnd && (context.state.rasterArea || context.device.pageHasMarks()))
+        DIZ::reportLoss(lossOfPageEnd);
+}
+
 void runParameterisedSequence(PCL5Context& context, char parameterised) {
     CJobReader& input = *context.input;
     const char group = pcl5_scan_group(input);
+    bool isComplete = false;
     while (const std::optional<PCL5Parameter> parameter = pcl5_scan_parameter(input)) {
         runParameter(context, parameterised, group, *parameter);
         const bool isWithinImage =
             parameterised == '*' && group == 'b' && (parameter->letter == 'Y' || parameter->letter == 'V');
-        if (context.stop || (parameter->isLast && !(isWithinImage && rowsFollow(input))))
+        isComplete = context.stop || (parameter->isLast && !(isWithinImage && rowsFollow(input)));
+        if (isComplete)
             break;
         context.commandStart = input.tell();
     }
+    if (!isComplete)
+        tellOfCutCommand(context);
     pcl5_begin_macro_recording(context);
 }
 
@@ -286,6 +297,8 @@ void runEscapeSequence(PCL5Context& context) {
         runParameterisedSequence(context, char(input.get()));
     else if (isTwoCharacterFinal(input.peek()))
         runTwoCharacterCommand(context, input.get());
+    else
+        tellOfCutCommand(context);
 }
 
 void runTextByte(PCL5Context& context, int byte) {

@@ -147,6 +147,16 @@ TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
         EXPECT_FALSE(losses.isEmpty()) << job;
         EXPECT_EQ(errorOf([&] { cut->throwInputError(); }), errPCL5);
     }
+    for (const auto& [job, isCut] : {std::pair{"a\033", true},
+                                     {"a\033*p9", true},
+                                     {"a\033*r1A\033*b1W+\033*b", true},
+                                     {"a\f\033%-1", false},
+                                     {"a\033*rB", false}}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        EXPECT_EQ(textOf(open(job)->getDocument(0)->getPage(0)->getContent()), "a@0,900");
+        EXPECT_EQ(losses.isEmpty(), !isCut) << job;
+    }
     // What a header says of the copies and the paper costs no page, either.
     const shared_ptr<IDocumentAssembly> wrongHeader = open(job("@PJL SET MEDIATYPE=-1\n@PJL SET COPIES=two\n", "a"));
     ASSERT_EQ(wrongHeader->getDocument(0)->getNumPages(), 1u);

@@ -69,6 +69,7 @@ struct CContentStore::COpened : Content {
     CLossReport losses;
     std::exception_ptr error;
     uint64_t cost = bytesPerNode;
+    std::shared_ptr<CUnpacked> unpacked; // the file of a frame, so that others of the page find it
 };
 
 struct CContentStore::CUnpacked {
@@ -170,7 +171,8 @@ private:
 CContentStore::CContentStore(const shared_ptr<IDrunVexa>& root, const shared_ptr<IAbort>& abort, CPackage& package,
                              bool onlyDraws)
     : m_root(root), m_abort(new CRCObjectSingle<CStop>(abort)), m_package(package), m_onlyDraws(onlyDraws),
-      m_pieces(keptBytes), m_assemblies(0, keptFiles), m_unpacked(0, keptFiles), m_queue(std::make_shared<CQueue>()) {}
+      m_pieces(keptBytes), m_assemblies(0, keptFiles), m_lastUnpacked(0, keptFiles),
+      m_queue(std::make_shared<CQueue>()) {}
 
 CContentStore::~CContentStore() { dropPrepared(); }
 
@@ -268,13 +270,16 @@ shared_ptr<IRAInputStream> CContentStore::openFile(const ContentFile& file, COpe
 }
 
 shared_ptr<IRAInputStream> CContentStore::openFileAgain(const ContentFile& file, COpened& opened) {
-    std::shared_ptr<CUnpacked> unpacked = m_unpacked.get(file.id);
+    std::shared_ptr<CUnpacked> unpacked = m_unpacked[file.id].lock();
     if (!unpacked) {
         unpacked = std::make_shared<CUnpacked>();
         const CLossScope scope(&unpacked->losses);
         unpacked->stream = openFile(file, opened);
-        m_unpacked.insert(file.id, unpacked);
+        checkZipPart(*unpacked->stream);
+        m_unpacked[file.id] = unpacked;
     }
+    m_lastUnpacked.insert(file.id, unpacked);
+    opened.unpacked = unpacked;
     unpacked->losses.repeat();
     return cloneRAInputStream(unpacked->stream, m_root.get());
 }
@@ -287,7 +292,7 @@ void CContentStore::openImage(const ContentPiece& piece, COpened& opened) {
     // Whoever writes a CMYK JPEG file stores its inks inverted, as XPS has it.
     constexpr bool invertedInks = true;
     if (piece.file.kind == ContentKind::tiff) {
-        if (piece.index == 0) // A mailing that shows one of many frames in each copy would read all of them each time.
+        if (piece.index == 0)
             checkZipPart(*stream);
         opened.image = IDOMTIFFImage::create(m_root.get(), stream, uint16_t(std::max(piece.index - 1, 0)));
     } else if (piece.file.kind == ContentKind::jpeg)

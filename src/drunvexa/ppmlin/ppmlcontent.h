@@ -74,7 +74,7 @@ private:
     void openPage(const ContentPiece& piece, COpened& opened);
     void openAllPages(const ContentFile& file, COpened& opened);
     shared_ptr<DIZ::IRAInputStream> openFile(const ContentFile& file, COpened& opened);
-    // Unpacks a file only once whose frames are picked one by one.
+    // Unpacks and checks a file only once whose frames are picked one by one.
     shared_ptr<DIZ::IRAInputStream> openFileAgain(const ContentFile& file, COpened& opened);
     shared_ptr<IDocumentAssembly> openAssembly(const ContentFile& file, COpened& opened);
     void takePage(IDocumentAssembly& assembly, uint32_t index, COpened& opened);
@@ -86,7 +86,8 @@ private:
     const bool m_onlyDraws;
     DIZ::CEDLCache<std::shared_ptr<COpened>> m_pieces;
     DIZ::CEDLCache<shared_ptr<IDocumentAssembly>> m_assemblies; // Single pages are picked from these files.
-    DIZ::CEDLCache<std::shared_ptr<CUnpacked>> m_unpacked;
+    DIZ::CEDLCache<std::shared_ptr<CUnpacked>> m_lastUnpacked;
+    std::unordered_map<uint64_t, std::weak_ptr<CUnpacked>> m_unpacked; // All that pictures still use, by file.
     const std::shared_ptr<CQueue> m_queue;
     std::unordered_multimap<uint64_t, std::shared_ptr<CPreparation>> m_prepared;
     uint64_t m_largestOwnCost = 0; // of the content that only one page shows

@@ -239,18 +239,20 @@ TEST_F(PPMLInput, damageInPicturesWithoutCompressionIsTold) {
     }
 }
 
-// The file is unpacked for the first of them.
+// The file is unpacked and checked for the first of them.
 TEST_F(PPMLInput, eachFrameOfADamagedFileIsTold) {
-    const auto frame = [](int index) { return page(mark(object("image/tiff", arrayItem("two.tif", index)))); };
-    std::string file = package(ppml(job(document(frame(1) + frame(2)))), {{"two.tif", tiffFile({"abc", "def"})}});
-    constexpr size_t nameInRecord = 46, checksumInRecord = 16;
-    file[file.rfind("two.tif") - nameInRecord + checksumInRecord] ^= 1;
-    const shared_ptr<IDocument> pages = open(file)->getDocument(0);
-    for (const uint32_t index : {0, 1}) {
-        CLossReport losses;
-        const CLossScope scope(&losses);
-        pages->getPage(index)->getContent();
-        EXPECT_FALSE(losses.isEmpty()) << index;
+    for (const std::string name : {"two.tif", "stored.tif"}) {
+        const auto frame = [&](int index) { return page(mark(object("image/tiff", arrayItem(name, index)))); };
+        std::string file = package(ppml(job(document(frame(1) + frame(2)))), {{name, tiffFile({"abc", "def"})}});
+        constexpr size_t nameInRecord = 46, checksumInRecord = 16;
+        file[file.rfind(name) - nameInRecord + checksumInRecord] ^= 1;
+        const shared_ptr<IDocument> pages = open(file)->getDocument(0);
+        for (const uint32_t index : {0, 1}) {
+            CLossReport losses;
+            const CLossScope scope(&losses);
+            pages->getPage(index)->getContent();
+            EXPECT_FALSE(losses.isEmpty()) << name << index;
+        }
     }
 }
 

@@ -539,33 +539,41 @@ bool function_release(rip_context*, ps_object* object) {
     return true;
 }
 
-// A document keeps its dictionaries while it is open, and each page may have large tables of its own. So only the
-// newest of these stay compiled.
+static function_record* record_of(const ps_dict* dict) {
+    const bool has_one = dict->represents && dict->represents->type == type_function;
+    return has_one ? static_cast<function_record*>(dict->represents) : nullptr;
+}
+
+// A document keeps its dictionaries while it is open, and each page may have large tables of its own. So of those that
+// the page at hand hasn't used, only the newest stay compiled.
 static void keep_newest_tables(rip_context* ctx, ps_dict* dict, uint64_t samples) {
     constexpr uint64_t large = 1 << 20, most = 64 * large;
     if (samples < large)
         return;
     auto& tables = ctx->graphics->large_functions;
     tables.push_back({ps_ref(ps_value(dict)), samples});
-    const auto sum = [&] {
-        return std::accumulate(tables.begin(), tables.end(), uint64_t{0},
-                               [](uint64_t all, const auto& table) { return all + table.samples; });
-    };
-    while (tables.size() > 1 && sum() > most) {
-        auto* oldest = tables.front().dictionary.as<ps_dict>();
-        tables.erase(tables.begin());
-        if (oldest != dict && oldest->represents && oldest->represents->type == type_function)
-            ps_unref(ctx, std::exchange(oldest->represents, nullptr));
-        ps_unref(ctx, oldest);
-    }
+    uint64_t sum = std::accumulate(tables.begin(), tables.end(), uint64_t{0},
+                                   [](uint64_t all, const auto& table) { return all + table.samples; });
+    std::erase_if(tables, [&](const auto& table) {
+        auto* const old = table.dictionary.template as<ps_dict>();
+        const function_record* const record = record_of(old);
+        if (sum <= most || (record && record->last_page == ctx->graphics->pages_output))
+            return false;
+        sum -= table.samples;
+        if (record)
+            ps_unref(ctx, std::exchange(old->represents, nullptr));
+        ps_unref(ctx, old);
+        return true;
+    });
 }
 
 rip_status function_create(rip_context* ctx, ps_value value, std::shared_ptr<const function>& result) {
     ps_dict* dict = dictionary_of_function(value);
     if (!dict)
         return rip_status::typecheck;
-    if (is_kept(ctx) && dict->represents && dict->represents->type == type_function) {
-        result = static_cast<function_record*>(dict->represents)->body;
+    if (function_record* known = record_of(dict); known && is_kept(ctx)) {
+        known->last_page = ctx->graphics->pages_output;
+        result = known->body;
         return rip_status::ok;
     }
     function_allowance left;
@@ -576,6 +584,7 @@ rip_status function_create(rip_context* ctx, ps_value value, std::shared_ptr<con
     function_record* record = function_record_new(ctx, result);
     if (!record)
         return rip_status::VMerror;
+    record->last_page = ctx->graphics->pages_output;
     ps_unref(ctx, std::exchange(dict->represents, record));
     if (is_kept(ctx))
         keep_newest_tables(ctx, dict, function_allowance{}.samples - left.samples);

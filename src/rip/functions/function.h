@@ -48,6 +48,7 @@ protected:
 // This object of type_function stands behind a function's dictionary; see ps_dict::represents.
 struct function_record : ps_object {
     std::shared_ptr<const function> body;
+    int32_t last_page; // what graphics_globals::pages_output was when function_create last answered with it
 };
 // Returns null when there is no memory.
 function_record* function_record_new(rip_context* ctx, std::shared_ptr<const function> body);

@@ -25,8 +25,9 @@ TEST_F(Function, globalCopiesOfFunctionStreamsKeepTheirFunction) {
     ps_unref(ctx, dict);
 }
 
-// A document's dictionaries live as long as it is open, and each of its pages may have such functions.
-TEST_F(Function, documentsKeepFewLargeTables) {
+// A document's dictionaries live as long as it is open, and each of its pages may have such functions. A page may also
+// use many of them in turn.
+TEST_F(Function, documentsKeepFewLargeTablesOfOtherPages) {
     ctx->gs->state_flags |= state_document_content;
     constexpr int32_t size = 33'000'000;
     const auto array = [&](std::initializer_list<int32_t> numbers) {
@@ -55,10 +56,15 @@ TEST_F(Function, documentsKeepFewLargeTables) {
                                                                   {"DataSource"_n, ps_ref(ps_value(table))}})
             ASSERT_EQ(ps_dict_give(ctx, dict, key, value), rip_status::ok);
         EXPECT_FLOAT_EQ(evaluate(dict), 0.2F);
+        ++ctx->graphics->pages_output;
     }
-    const auto kept = std::ranges::count_if(dicts, [](const ps_dict* dict) { return dict->represents != nullptr; });
-    EXPECT_EQ(kept, 2);
-    EXPECT_FLOAT_EQ(evaluate(dicts[0]), 0.2F) << "its table is read again";
+    const auto count_kept = [&] {
+        return std::ranges::count_if(dicts, [](const ps_dict* dict) { return dict->represents != nullptr; });
+    };
+    EXPECT_EQ(count_kept(), 2);
+    for (ps_dict* dict : dicts)
+        EXPECT_FLOAT_EQ(evaluate(dict), 0.2F);
+    EXPECT_EQ(count_kept(), 3) << "this page uses all";
     for (ps_dict* dict : dicts)
         ps_unref(ctx, dict);
     ps_unref(ctx, table);

@@ -214,7 +214,7 @@ struct graphics_globals {
 
     std::unique_ptr<upath_cache> upaths;
 
-    // A document's functions of large tables, of which function_create keeps only the newest. They come last.
+    // A document's functions of large tables, the newest last. function_create keeps few that the page doesn't use.
     struct large_function {
         ps_value dictionary;
         uint64_t samples;
