@@ -357,6 +357,34 @@ TEST_F(DistillerSDK, compressedDataThatBreakOffAreToldWhoeverReadsThem) {
     }
 }
 
+// The images have sixteen samples.
+TEST_F(DistillerSDK, programsGoOnBehindDamagedImagesWhoseEndIsMarked) {
+    const std::string image = "4 4 8 [4 0 0 4 0 0] currentfile ", base85 = "/ASCII85Decode filter ",
+                      rest = " showpage showpage";
+    const struct {
+        std::string job;
+        bool goesOn;
+    } cases[] = {
+        {base85 + "image\n!!!!!!!!\x7f!!!!!z!!!!!~>" + rest, true},
+        {base85 + "image\n!!!!!!~>" + rest, true},
+        {base85 + "/FlateDecode filter dup /f exch def image\nzzzzz~> f flushfile" + rest, true},
+        {"/ASCIIHexDecode filter /DCTDecode filter image\nFFD8 FFC3 0002 FFD9>" + rest, true},
+        {"0 (END) /SubFileDecode filter /FlateDecode filter image\noopsEND" + rest, true},
+        {"/FlateDecode filter image\noops" + rest, false},
+        {base85 + "image\n!!!!!!!!\x7f!!!!!" + rest + " 1 2 3 4 5 6 7 8 9 10 11 12 13 14 (~>)" + rest, false},
+    };
+    for (const auto& [job, goesOn] : cases) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        const PDFFile file = convert(image + job);
+        EXPECT_EQ(file.messages.find("ioerror") == file.messages.npos, goesOn) << job << file.messages;
+        if (!goesOn)
+            continue;
+        EXPECT_EQ(file.run("qpdf --show-npages $F"), "2\n") << job;
+        EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 image is damaged and was drawn in part"}) << job;
+    }
+}
+
 TEST_F(DistillerSDK, thumbnailsShowTheirPagesAsViewersTurnThem) {
     const std::string page = "<< /PageSize [16 8] >> setpagedevice 1 0 0 setrgbcolor 0 0 8 8 rectfill showpage\n";
     const struct {

@@ -5,6 +5,7 @@
 #include "rip/graphics/gstate.h"
 #include "rip/kernel/filter.h"
 #include "rip/kernel/losses.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 
 #include <algorithm>
@@ -102,8 +103,35 @@ static const file_body* bottom(const image_source& s) {
     return f;
 }
 
+// Damaged data end the image, but not the program, if that can go on behind their end marker.
+rip_status image_job::end_damaged(const image_source& s) {
+    const bool has_spent_all = ctx->work.is_spent() || mem_was_excessive(ctx) || mem_was_short(ctx);
+    if (!unended && is_of_program && !has_spent_all)
+        unended = ps_share(ctx, filter_find_end_of_damaged(ctx, ps_as_file(s.file)));
+    if (!unended)
+        return rip_status::ioerror;
+    ps_file* const file = ps_as_file(unended);
+    file_step filled = file_step::ready;
+    const cont_frame* const top = ctx->exec_top;
+    while (filled == file_step::ready) {
+        file->body->take(std::max<int64_t>(file->body->avail, 0));
+        filled = ps_file_fill(ctx, file);
+    }
+    if (filled == file_step::wait)
+        return wait(top);
+    unended = {};
+    if (filled == file_step::failed)
+        return rip_status::ioerror;
+    static_cast<void>(ps_file_close(ctx, ps_as_file(s.file), true)); // The program may flush it.
+    if (ctx->error_state)                                            // The next error isn't about these data.
+        static_cast<void>(ps_dict_put(ctx, ctx->error_state, "errorinfo"_n, ps_null));
+    return rip_status::handled;
+}
+
 // Each source in turn is filled once, so that procedures are called in their order.
 rip_status image_job::read() {
+    if (unended)
+        return end_damaged(sources[source]);
     for (size_t complete = 0; complete < sources.size();) {
         image_source& s = sources[source];
         file_body* f = ps_as_file(s.file)->body;
@@ -118,7 +146,7 @@ rip_status image_job::read() {
         take();
         if (s.data.size() < s.wanted) {
             if (f->error)
-                return rip_status::ioerror;
+                return end_damaged(s);
             const cont_frame* top = ctx->exec_top;
             switch (ps_file_fill(ctx, ps_as_file(s.file))) {
             case file_step::ready:
@@ -127,7 +155,7 @@ rip_status image_job::read() {
             case file_step::wait:
                 return wait(top);
             case file_step::failed:
-                return rip_status::ioerror;
+                return end_damaged(s);
             case file_step::end:
                 if (!mend_row(s))
                     return rip_status::handled;

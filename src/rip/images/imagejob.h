@@ -72,6 +72,7 @@ private:
     bool shows_no_more() const;
     // These two are called until they answer neither `again` nor input_wait. `handled` tells that the data have ended.
     rip_status read();
+    rip_status end_damaged(const image_source& s);
     rip_status read_whole_mask();
     bool mend_row(image_source& s) const;
     void report_lost_rows() const;
@@ -89,6 +90,7 @@ private:
 
     bool begun = false, drops = false;
     size_t source = 0;                     // the source that is read next
+    ps_holder unended;                     // This filter still has to find the end of damaged data.
     int32_t image_rows = 0, mask_rows = 0; // the rows taken so far
     int32_t balance = 0;                   // This keeps an image and a mask of different heights in step.
     // The block that was read last has this many rows of each kind, and this many steps have been delivered.

@@ -130,6 +130,27 @@ void filter_report_lost_end(rip_context* ctx, const ps_file* file) {
         rip_report_loss(ctx, loss_of_data);
 }
 
+void decode_filter::go_on_to_end() {
+    error = failed_before = false;
+    faults_to_pass = 16;
+}
+
+ps_value filter_find_end_of_damaged(rip_context* ctx, ps_file* file) {
+    const ps_value program = ps_current_file(ctx);
+    ps_file* found = nullptr;
+    for (; file->body->kind == file_kind::decoder; file = ps_as_file(file->body->underlying)) {
+        const file_body& f = *file->body;
+        if (!ps_is_file(f.underlying) || (ps_is_file(program) && ps_as_file(program)->body == &f))
+            break;
+        if (f.ends_itself == file_body::delimited::yes || f.name == "ASCII85Decode"_n)
+            found = file;
+    }
+    if (!found || file->body->kind == file_kind::proc_source)
+        return rip_status::ok;
+    static_cast<decode_filter*>(found->body)->go_on_to_end();
+    return found;
+}
+
 bool filter_meets_damage_in_rest(rip_context* ctx, ps_file* file, int64_t most) {
     for (ps_file* f = file; f->body->kind == file_kind::decoder && ps_is_file(f->body->underlying);
          f = ps_as_file(f->body->underlying)) {

@@ -58,6 +58,9 @@ public:
     // Releases the input. Memory goes with the object.
     file_step close(rip_context* ctx, bool abandon) override;
 
+    // Lets a filter that has failed go on, for a reader who only looks for the end of its data.
+    void go_on_to_end();
+
 protected:
     ps_file* source_file() const { return ps_as_file(underlying); }
     file_body* source() const { return source_file()->body; }
@@ -74,6 +77,9 @@ protected:
     bool holds_last_byte = false;
     // Readers get what one call of decode made, even when there is room and input for more.
     bool one_step_at_a_time = false;
+    // When this is set, base 85 only looks for its end marker. Where so many blanks and other characters come that are
+    // no data, the marker is lost, too, and they belong to the program.
+    int faults_to_pass = 0;
 
 private:
     int held = -1;
@@ -121,6 +127,9 @@ bool filter_met_damage(const ps_file* file);
 bool filter_meets_damage_in_rest(rip_context* ctx, ps_file* file, int64_t most);
 // Says whether a file's data, or those that it is decoded from, broke off. Their readers take the end for that of all.
 bool filter_is_cut_short(const ps_file* file);
+// Finds the filter whose end marker tells where a program goes on behind damaged data, and makes it ready to be read up
+// to there. Returns 0 when there is none.
+ps_value filter_find_end_of_damaged(rip_context* ctx, ps_file* file);
 // Reports the loss of data that broke off. This is for programs that have read the file to its end.
 void filter_report_lost_end(rip_context* ctx, const ps_file* file);
 

@@ -106,6 +106,8 @@ public:
     }
 
     file_step decode(rip_context* ctx, std::span<uint8_t> room, size_t& made) override {
+        if (faults_to_pass > 0)
+            group = count = 0;
         while (room.size() - made >= 4) {
             file_step got = input(ctx);
             if (got == file_step::end) { // a missing end marker is no fault
@@ -124,6 +126,12 @@ public:
                         continue;
                     in.take(p + (c == '>') - in.ptr);
                     return file_step::end;
+                }
+                if (faults_to_pass > 0 && c != '~') {
+                    if (c - '!' < 85 || c == 'z' || c == '\n' || c == '\r' || --faults_to_pass > 0)
+                        continue;
+                    in.take(p - in.ptr);
+                    return fail(ctx, "Bad ASCII data");
                 }
                 if (c - '!' < 85) {
                     group = group * 85 + (c - '!');
