@@ -710,7 +710,7 @@ pixel_box shown_in_band(const rip_context* ctx, const dl_tiles& tiles, const pix
 // these has to save much more time, unless it is a part of another cell's picture.
 pictured_cell choose_picture(const rip_context* ctx, const pattern_record& pattern, const dl_tiles& tiles,
                              double marks_in_all) {
-    constexpr double most_pixels = 1 << 23, fewest_cells = 4, very_many_marks = 3e7, small_cell = 256;
+    constexpr double most_pixels = 1 << 22, fewest_cells = 4, very_many_marks = 3e7, small_cell = 256;
     const display_list& cell = *pattern.tiling->cell;
     const gstate* const gs = ctx->gs;
     // Where nothing is translucent, the band has no compositor yet, and beginning one takes its time, too.
