@@ -117,6 +117,23 @@ TEST_F(PDFImages, dataFarBeyondTheLastRowAreNotUnpacked) {
     EXPECT_EQ(rowsOf(image(packed, {eImageRunLength})), "abcdef");
 }
 
+// Each set bit is a blank row here.
+TEST_F(PDFImages, aFewBytesDoNotFillTheDisk) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "10000000");
+    auto* values = new CRCObjectSingle<IDOMPDFImage::CCITTFaxParams>;
+    values->k = -1;
+    values->columns = 60'000;
+    IDOMPDFImage::Data data = record(CEDLString(1000, '\xff'), eImageCCITT);
+    data.decodeParams = {shared_ptr<IDOMPDFImage::IDecodeParams>(values)};
+    data.width = 60'000;
+    data.bitsPerComponent = 1;
+    data.height = 100;
+    EXPECT_TRUE(root->getImageDecompressor(data)->getDecompressedStream());
+    data.imageSerial = 2;
+    data.height = 1'000'000'000;
+    EXPECT_EQ(errorOf([&] { root->getImageDecompressor(data)->getDecompressedStream(); }), errTooMuchWork);
+}
+
 // The page places a symbol of 8 by 2 pixels, which is in the globals.
 TEST_F(PDFImages, jbig2SymbolsMayLieInTheGlobals) {
     const std::string_view globals(
