@@ -1,16 +1,24 @@
 // Hexadecimal and base-85 text, run lengths, and the encoder that changes nothing.
 #include "rip/images/filters/codecs.h"
 #include "rip/kernel/context.h"
+#include "rip/kernel/losses.h"
 #include "rip/kernel/numbers.h"
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace rip {
 
 namespace {
 
 bool is_space(int c) { return c == ' ' || c == '\n' || c == '\r' || c == '\t' || c == '\f' || c == 0; }
+
+// A NUL is a blank, too, but nobody writes one into text. It stands where a disk or a transfer has lost something.
+void look_for_lost_text(rip_context* ctx, file_body& filter, unsigned c) {
+    if (c == 0 && !std::exchange(filter.damaged, true))
+        rip_report_loss(ctx, loss_of_data);
+}
 
 // ----- hexadecimal
 
@@ -46,7 +54,9 @@ public:
                     if (digit >= 0)
                         room[made++] = static_cast<uint8_t>(digit << 4);
                     return file_step::end;
-                } else if (!is_space(*p)) {
+                } else if (is_space(*p)) {
+                    look_for_lost_text(ctx, *this, *p);
+                } else if (--faults_to_pass <= 0) {
                     in.take(p - in.ptr);
                     return fail(ctx, "Bad hex data");
                 }
@@ -151,7 +161,9 @@ public:
                         return fail(ctx, "Bad ASCII data");
                     }
                     tilde = true;
-                } else if (!is_space(static_cast<int>(c))) {
+                } else if (is_space(static_cast<int>(c))) {
+                    look_for_lost_text(ctx, *this, c);
+                } else {
                     in.take(p - in.ptr);
                     return fail(ctx, "Bad ASCII data");
                 }
