@@ -371,7 +371,7 @@ TEST_F(DistillerSDK, programsGoOnBehindDamagedImagesWhoseEndIsMarked) {
         {base85 + "image\n!!!!!!~>" + rest, true},
         {base85 + "/FlateDecode filter dup /f exch def image\nzzzzz~> f flushfile" + rest, true},
         {"/ASCIIHexDecode filter /DCTDecode filter image\nFFD8 FFC3 0002 FFD9>" + rest, true},
-        {"/ASCIIHexDecode filter image\n00 80 FF x 80>" + rest, true},
+        {"/ASCIIHexDecode filter image\n00 80 FF x0 80>" + rest, true},
         {base85 + "/RunLengthDecode filter image\nJ,fQL" + digits + "~>" + rest, true},
         {"0 (END) /SubFileDecode filter /FlateDecode filter image\noopsEND" + rest, true},
         // These have all samples.

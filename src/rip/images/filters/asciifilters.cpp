@@ -22,6 +22,9 @@ void look_for_lost_text(rip_context* ctx, file_body& filter, unsigned c) {
 
 // ----- hexadecimal
 
+// Says whether data follow the wrong character that is read next. Several of them are a program.
+bool is_alone(const file_body& text) { return hex_digit(text.ptr[1]) >= 0 || text.ptr[1] == '>'; }
+
 class hex_decoder final : public decode_filter {
 public:
     hex_decoder() {
@@ -56,9 +59,16 @@ public:
                     return file_step::end;
                 } else if (is_space(*p)) {
                     look_for_lost_text(ctx, *this, *p);
-                } else if (--faults_to_pass <= 0) {
+                } else {
                     in.take(p - in.ptr);
-                    return fail(ctx, "Bad hex data");
+                    const file_step got = faults_to_pass > 0 ? input(ctx, 2) : file_step::end;
+                    if (got == file_step::end || (got == file_step::ready && !is_alone(in)))
+                        return fail(ctx, "Bad hex data");
+                    if (got != file_step::ready)
+                        return got;
+                    --faults_to_pass;
+                    p = in.ptr;
+                    end = p + in.avail;
                 }
             }
             in.take(p - in.ptr);
