@@ -565,9 +565,6 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
     const int32_t rows = picture ? parts.height : 0, maskRows = mask ? parts.maskHeight : 0;
     const int32_t steps = std::max(rows, maskRows);
     for (int32_t i = 0, row = 0, maskRow = 0; i < steps; ++i) {
-        rip_host_long_poll(ctx);
-        if (ctx->pending_interrupt.load(std::memory_order_relaxed) != rip_status::ok)
-            throw CEngineFailure{rip_status::interrupt};
         // The lower one of both has rows that serve several of the other.
         image.has_row = row < rows && int64_t{i} * rows >= int64_t{row} * steps;
         const bool ownMaskRow = maskRow < maskRows && int64_t{i} * maskRows >= int64_t{maskRow} * steps;
@@ -584,6 +581,11 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
                 workSkipped += work.skipped();
                 continue;
             }
+        }
+        rip_host_long_poll(ctx);
+        if (ctx->pending_interrupt.load(std::memory_order_relaxed) != rip_status::ok)
+            throw CEngineFailure{rip_status::interrupt};
+        if (image.has_row) {
             picture->next();
             writer->write(*picture, column, width, samples);
             image.row_data = samples.data();
