@@ -185,8 +185,10 @@ void mergeControl(CPlotter& plotter) {
         code = uint8_t(given);
 }
 
-// In a plotter's job, this alone leads to the next page. A printer's page may go on in PCL, which also ends it.
+// In a plotter's job, this alone leads to the next page. A printer's page may go on in PCL, which also ends it. Some
+// plots have nothing behind this.
 void advancePage(CPlotter& plotter) {
+    plotter.context.awaitsReset = false;
     plotter.endsPage = plotter.context.config.startsInHpgl2 && !plotter.context.macros.isRunning();
 }
 
