@@ -539,6 +539,23 @@ TEST_F(DistillerSDK, aJobThatEndsEarlyLeavesTheNextOneInItsStreamAlone) {
     }
 }
 
+TEST_F(DistillerSDK, whatAProgramSaysOfItsSheetsHoldsForNoOtherInItsStream) {
+    const std::string a5 = "%!PS-Adobe-3.0\n%%DocumentMedia: a5 421 595 0 () ()\n", next = "\nshowpage oops\n\x04";
+    const struct {
+        std::string stream;
+        const char* boxes;
+    } cases[] = {
+        {"[/CropBox [10 10 50 50] /PAGES pdfmark" + next + "%!PS\nshowpage", "10 10 50 50, 0 0 612 792, "},
+        {a5 + next + a5 + next + "%!PS\nshowpage", "0 0 421 595, 0 0 421 595, 0 0 612 792, "},
+        {"%!PS\n%%BeginDocument: cut.eps" + next + a5 + "\nshowpage", "0 0 612 792, 0 0 421 595, "},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(convert(c.stream).run(
+                      "pdfinfo -l 9 -box $F | awk '/CropBox/ { printf \"%d %d %d %d, \", $4, $5, $6, $7 }'"),
+                  c.boxes)
+            << c.stream;
+}
+
 TEST_F(DistillerSDK, errorsThatAProgramHasReportedAreTold) {
     for (const auto& [handler, expected] : {std::pair{"handleerror", 1}, {"clear", 0}}) {
         CLossReport losses;
