@@ -155,7 +155,8 @@ TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
                                      {"\033Ea", true}, // Its driver resets the printer at the end, too.
                                      {"\033Ea\033E", false},
                                      {"\033Ea\f", false},
-                                     {"\033Ea\033%0BPG;", false}}) {
+                                     {"a\033%0BBP;", true},
+                                     {"\033Ea\033%0BBP;PG;", false}}) {
         CLossReport losses;
         const CLossScope scope(&losses);
         EXPECT_EQ(textOf(open(job)->getDocument(0)->getPage(0)->getContent()), "a@0,900");
