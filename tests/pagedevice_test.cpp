@@ -735,6 +735,14 @@ TEST_F(PageDevice, aRequestEndsTheNullDeviceUnlessItFails) {
     EXPECT_EQ(picture("Gray"), "......../.##...../.##...../........");
 }
 
+// A server that runs for days sets a device for each of its jobs.
+TEST_F(PageDevice, AProgramMaySetAnyNumberOfDevicesInTurn) {
+    EXPECT_EQ(run("true 0 startjob pop " + device("fileband;bits=8;format=vexaraw", "/ProcessColorModel /DeviceGray") +
+                  "65536 { << >> setpagedevice } repeat 1 1 2 2 rectfill gsave 5 0 2 2 rectfill grestore showpage"),
+              "");
+    EXPECT_EQ(picture("Gray"), "......../.##...../.##..##./.....##.");
+}
+
 TEST_F(PageDevice, LaterErrorsDontTellOfARefusedRequest) {
     EXPECT_EQ(run("/info { stopped clear $error /errorinfo get == } def "
                   "{ << /OutputDevice (nosuch) >> setpagedevice } info { 1 (a) add } info"),

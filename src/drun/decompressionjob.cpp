@@ -12,6 +12,8 @@
 #include "rip/kernel/names.h"
 #include "rip/kernel/numbers.h"
 
+#include <algorithm>
+
 namespace DIZ {
 
 namespace {
@@ -70,10 +72,23 @@ void CDecompressionJob::openFilters(const shared_ptr<IInputStream>& stream, cons
     m_engine.runPostScript(program);
 }
 
+// Some filters make a row of a single bit, so that a small file could fill the disk before its page has paid for the
+// image. This returns how many bytes a page of a file as long as the stream may decode.
+uint64_t CDecompressionJob::countExplainedBytes(const shared_ptr<IInputStream>& stream, uint64_t bytesNeeded) const {
+    const auto bytesFor = [](uint64_t length) {
+        return platform::work_budget(length).left() / platform::work_budget::per_byte;
+    };
+    if (bytesNeeded <= bytesFor(0))
+        return bytesNeeded;
+    const auto copy = dynamicCast<IRAInputStream>(cloneInputStream(stream, m_factory));
+    return bytesFor(copy && copy->tryOpen() ? uint64_t(std::max<int64_t>(copy->getLength(), 0)) : 0);
+}
+
 CDecompressionJob::CDecodedStream CDecompressionJob::decodeStream(const shared_ptr<IInputStream>& stream,
                                                                   const std::vector<CFilterStage>& filters,
                                                                   uint64_t bytesNeeded) {
     constexpr int64_t restRead = 1 << 20, restChecked = 1 << 26; // Data tell of all their damage only at their end.
+    const uint64_t bytesExplained = countExplainedBytes(stream, bytesNeeded);
     COperands operands(m_context);
     openFilters(stream, filters);
     const rip::ps_value file = operands.top();
@@ -81,9 +96,13 @@ CDecompressionJob::CDecodedStream CDecompressionJob::decodeStream(const shared_p
     platform::work_budget& budget = m_context->work;
     budget = platform::work_budget(UINT64_MAX);
     const uint64_t before = budget.left();
-    const auto result = copyFileToStream(*m_engine.getSession(), m_context, file, bytesNeeded + restRead);
+    const auto result =
+        copyFileToStream(*m_engine.getSession(), m_context, file, std::min(bytesNeeded, bytesExplained) + restRead);
     // Whoever misses rows tells of them.
-    const bool isWhole = uint64_t(rip::ps_file_tell(rip::ps_as_file(file))) >= bytesNeeded;
+    const auto copied = uint64_t(rip::ps_file_tell(rip::ps_as_file(file)));
+    const bool isWhole = copied >= bytesNeeded;
+    if (!isWhole && copied >= bytesExplained)
+        throwError(errTooMuchWork, "a few bytes would fill the disk with samples");
     // No writer adds more than the rest that is checked: zeros of lost sectors may unpack to so much.
     const bool isDamaged = rip::filter_meets_damage_in_rest(m_context, rip::ps_as_file(file), restChecked) ||
                            rip::ps_file_fill(m_context, rip::ps_as_file(file)) == rip::file_step::ready;

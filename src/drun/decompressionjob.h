@@ -24,7 +24,7 @@ public:
         uint64_t work = 0;
     };
     // Of damaged data, the part before the damage is returned. Data that go on long after the bytes needed are cut off,
-    // as a small file may unpack to any size.
+    // as a small file may unpack to any size. errTooMuchWork is thrown where even the bytes needed would fill the disk.
     CDecodedStream decodeStream(const shared_ptr<IInputStream>& stream, const std::vector<CFilterStage>& filters,
                                 uint64_t bytesNeeded);
 
@@ -44,6 +44,7 @@ public:
 
 private:
     void openFilters(const shared_ptr<IInputStream>& stream, const std::vector<CFilterStage>& filters);
+    uint64_t countExplainedBytes(const shared_ptr<IInputStream>& stream, uint64_t bytesNeeded) const;
 
     IEDLClassFactory* const m_factory;
     CDrunInstance m_engine;

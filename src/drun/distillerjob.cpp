@@ -130,9 +130,7 @@ public:
     uint64_t getEngineMemory() const { return rip::rip_instance_memory(m_engine.getContext()); }
     // Makes the engine ready for another conversion after one that has succeeded. Returns false when it can't be.
     bool startAgain() {
-        // Each conversion leaves a graphics state on the engine's stack, which holds 65,535 of them.
-        constexpr uint32_t mostConversions = 1000;
-        if (m_record.pageRangeFinished || ++m_conversions == mostConversions || !m_traces->wipe())
+        if (m_record.pageRangeFinished || !m_traces->wipe())
             return false;
         m_engine.forgetJob();
         m_engine.setProgressMonitor(nullptr);
@@ -261,7 +259,6 @@ private:
     CDrunInstance m_engine;
     std::optional<rip::job_traces> m_traces;
     int64_t m_size = 0; // So many bytes of the job have been read.
-    uint32_t m_conversions = 0;
     shared_ptr<DrunVexa::IProgressTick> m_progress;
 };
 

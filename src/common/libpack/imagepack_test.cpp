@@ -996,13 +996,16 @@ TEST_F(ImagePacks, damageWithinJPEGFilesIsTold) {
     std::string leavesData = whole, filledUp = whole;
     leavesData.insert(whole.size() - 2, "left over");
     filledUp.insert(whole.size() - 2, 20, '\0');
+    // Where the end is missing, too, the zeros stand for the rest of the picture.
+    const std::string cutAndFilledUp = whole.substr(0, whole.size() - 12) + std::string(1000, '\0');
+    const std::string withoutEnd = whole.substr(0, whole.size() - 2) + "\r\n";
     std::string tooContrasty = whole; // with another first number in its quantisation table
     tooContrasty[whole.find("\xFF\xDB") + 5] = '\x7F';
     const struct {
         const std::string& file;
         size_t losses;
-    } cases[] = {{whole, 0},      {tooShort, 1}, {tooLong, 1},     {withoutRestart, 1},
-                 {leavesData, 1}, {filledUp, 0}, {tooContrasty, 1}};
+    } cases[] = {{whole, 0},    {tooShort, 1},     {tooLong, 1},        {withoutRestart, 1}, {leavesData, 1},
+                 {filledUp, 0}, {tooContrasty, 1}, {cutAndFilledUp, 1}, {withoutEnd, 0}};
     for (const auto& c : cases) {
         CLossReport losses;
         {

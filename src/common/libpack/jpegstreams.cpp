@@ -76,9 +76,16 @@ void jpegWarning(j_common_ptr jpeg, int level) {
     case JWRN_MUST_RESYNC:
         isDamaged = true;
         break;
-    case JWRN_EXTRANEOUS_DATA: // Some encoders fill up the end of a file, but not what precedes a restart.
-        isDamaged |= isRestartMarker(jpeg->err->msg_parm.i[1]) || !isFillerBehind(decoder, jpeg->err->msg_parm.i[0]);
+    case JWRN_EXTRANEOUS_DATA: {
+        // Some encoders fill up the end of a file, but not what precedes a restart. Others leave out the end marker,
+        // and may write a line break. Where both are the case, the file was cut off and then filled up: the filler's
+        // codes make an area of one colour.
+        constexpr int usualFillers = 8;
+        const int count = jpeg->err->msg_parm.i[0];
+        isDamaged |= isRestartMarker(jpeg->err->msg_parm.i[1]) || !isFillerBehind(decoder, count) ||
+                     (count > usualFillers && static_cast<const JPEGSource&>(*decoder.src).isCutShort);
         break;
+    }
     default:
         break;
     }

@@ -117,6 +117,23 @@ TEST_F(PDFImages, dataFarBeyondTheLastRowAreNotUnpacked) {
     EXPECT_EQ(rowsOf(image(packed, {eImageRunLength})), "abcdef");
 }
 
+// Each set bit is a blank row here.
+TEST_F(PDFImages, aFewBytesDoNotFillTheDisk) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "10000000");
+    auto* values = new CRCObjectSingle<IDOMPDFImage::CCITTFaxParams>;
+    values->k = -1;
+    values->columns = 60'000;
+    IDOMPDFImage::Data data = record(CEDLString(1000, '\xff'), eImageCCITT);
+    data.decodeParams = {shared_ptr<IDOMPDFImage::IDecodeParams>(values)};
+    data.width = 60'000;
+    data.bitsPerComponent = 1;
+    data.height = 100;
+    EXPECT_TRUE(root->getImageDecompressor(data)->getDecompressedStream());
+    data.imageSerial = 2;
+    data.height = 1'000'000'000;
+    EXPECT_EQ(errorOf([&] { root->getImageDecompressor(data)->getDecompressedStream(); }), errTooMuchWork);
+}
+
 // The page places a symbol of 8 by 2 pixels, which is in the globals.
 TEST_F(PDFImages, jbig2SymbolsMayLieInTheGlobals) {
     const std::string_view globals(
@@ -354,6 +371,27 @@ TEST_F(PDFImages, cachedRowsEndAtTheDamageEachTimeTheyAreRead) {
         frame->readScanLine(row, sizeof row);
         EXPECT_EQ(std::string(row, row + 3), "abc");
         EXPECT_THROW(frame->readScanLine(row, sizeof row), IEDLError) << time;
+    }
+}
+
+// A picture ends for its readers where rows are missing, but not where it is in doubt.
+TEST_F(PDFImages, cachedRowsAboveMissingOnesAreStillShown) {
+    const std::string_view packed("\x78\x01\1\3\0\xFC\xFF"
+                                  "abc"
+                                  "\0\0\0\0", // a wrong checksum
+                                  14);
+    const auto cached = IDOMCachedImage::create(root.get(), image(packed, {eImageFlate}), true, true);
+    for (int time = 0; time < 2; ++time) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        const auto frame = cached->getImageFrame(root.get());
+        uint8_t row[3];
+        const uint64_t before = countReportedLosses(lossImageInPart);
+        frame->readScanLine(row, sizeof row);
+        EXPECT_EQ(losses.describe().size(), 1u) << time;
+        EXPECT_EQ(countReportedLosses(lossImageInPart), before) << time;
+        frame->readScanLine(row, sizeof row);
+        EXPECT_EQ(losses.describe().size(), 2u) << time;
     }
 }
 

@@ -249,9 +249,12 @@ ps_task device_change::set_up_device() {
 rip_status device_change::make_bottom_state() {
     if (!gs.saved || gs.saved->kind != saved_kind::bottom)
         return rip_status::ok;
+    // The new state takes the old one's place and level. Otherwise the levels would run out after 65,535 page devices.
     gstate* bottom = std::exchange(gs.saved, nullptr);
+    const uint32_t level = std::exchange(gs.save_counts, bottom->save_counts);
     if (rip_status status = gs_push(ctx); failed(status)) {
         gs.saved = bottom;
+        gs.save_counts = level;
         return status;
     }
     gs.saved->kind = saved_kind::bottom;

@@ -349,6 +349,16 @@ TEST_F(DCTFilters, wrongSamplesAndCodesLeftOverAreTold) {
         white.insert(std::ranges::search(white, first_restart).begin(), {1, 2});
         EXPECT_TRUE(tells(white)) << progressive;
     }
+    // Zeros stand for an area of one colour. So they make a whole image of one that was cut off, but for its end
+    // marker.
+    bytes cut, expected;
+    make_jpeg({64, 64, 1, 50, false, 0, 1, 1, false}, picture(64, 64, 1), cut, expected);
+    bytes without_end = cut;
+    std::ranges::copy("\r\n", without_end.end() - 3);
+    EXPECT_FALSE(tells(without_end));
+    std::fill(cut.end() - 20, cut.end(), uint8_t{0});
+    cut.resize(cut.size() + 4000);
+    EXPECT_TRUE(tells(cut));
 }
 
 TEST_F(DCTFilters, damagedImagesEnd) {

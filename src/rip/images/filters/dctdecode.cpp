@@ -123,6 +123,13 @@ private:
     void leave_unread(uint8_t byte) {
         spoiled |= filler && *filler != byte;
         filler = byte;
+        ++fillers;
+    }
+    // A file that was cut off and then filled up with one byte has codes that make sense, for an area of one colour.
+    // But the image's end is missing, too. Encoders that leave out only the end may write a line break.
+    void tell_missing_end() {
+        constexpr int usual_fillers = 8;
+        spoiled |= fillers > usual_fillers;
     }
     void pass_over() {
         if (scans > 0 && !(data[0] == 0xff && data[1] == 0xff))
@@ -132,6 +139,7 @@ private:
     // Ends the scan, or its part up to a restart marker. The last bytes before the marker may have been read ahead.
     void end_codes() {
         filler.reset();
+        fillers = 0;
         const int left = data.size() >= 2 && data[0] == 0xff ? bits.count - bits.invented : 0;
         for (int end = left % 8 + 8; end <= left; end += 8)
             leave_unread(static_cast<uint8_t>(bits.peek(end)));
@@ -143,6 +151,8 @@ private:
         while (data.size() >= 2 && (data[0] != 0xff || data[1] == 0 || data[1] == 0xff))
             pass_over();
         if (data.size() < 2) {
+            if (source_ended)
+                tell_missing_end();
             if (source_ended && collects && scans > 0) {
                 state = at::image; // cut short: shows what has come
                 return true;
@@ -150,6 +160,7 @@ private:
             return false;
         }
         filler.reset();
+        fillers = 0;
         const uint8_t code = data[1];
         if ((code == 0xd9 && started) || (code == 0xda && scans == most_scans)) {
             spoiled |= code == 0xda;
@@ -759,6 +770,7 @@ private:
     int restart_interval = 0, restarts = 0, restarts_left = 0, end_of_band_run = 0;
     bool damaged = false;          // until the next restart
     std::optional<uint8_t> filler; // the last byte between the scan and the next marker
+    int fillers = 0;               // so many bytes are there
     bool spoiled = false;          // some block was damaged, and nobody has been told
     size_t searched = 0;
     jpeg_bits bits;

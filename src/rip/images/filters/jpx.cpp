@@ -5,6 +5,7 @@
 #include "rip/images/filters/jpxtile.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace rip {
 namespace {
@@ -157,8 +158,10 @@ jpx_codestream::jpx_codestream(std::span<const uint8_t> data) {
     const auto read_segment = [&] {
         const std::span<const uint8_t> start = in.data;
         const uint32_t code = in.number(2);
-        if (code == jpx_eoc)
+        if (code == jpx_eoc) {
+            has_end = true;
             return false;
+        }
         if (code == jpx_sod) { // the packets of a tile
             if (!current)
                 throw jpx_trouble{"Bad marker"};
@@ -213,7 +216,7 @@ jpx_codestream::jpx_codestream(std::span<const uint8_t> data) {
         }
         return true;
     };
-    while (in.data.size() >= 4)
+    while (in.data.size() >= 2)
         try {
             if (!read_segment())
                 break;
@@ -221,10 +224,10 @@ jpx_codestream::jpx_codestream(std::span<const uint8_t> data) {
             // Damage behind the main header costs only the tiles that it lies in.
             if (std::ranges::none_of(tiles, &jpx_tile::seen))
                 throw;
-            current = nullptr;
+            const bool is_in_tile = std::exchange(current, nullptr) != nullptr;
             packed.clear();
             in.take(distance_to_tile_part(in.data));
-            is_damaged |= !in.data.empty(); // What follows the last tile doesn't matter.
+            is_damaged |= is_in_tile || !in.data.empty(); // What follows the last tile doesn't matter.
         }
     if (components.empty())
         throw jpx_trouble{"Missing image size"};
@@ -298,7 +301,8 @@ jpx_tile_decoder jpx_codestream::begin_tile(int number) const {
     const jpx_tile& tile = tiles[static_cast<size_t>(number)];
     jpx_tile_layout layout = jpx_lay_out_tile(tile, tile_area(number), components);
     const bool is_whole =
-        tile.seen && jpx_read_packets(tile, tile.settings.runs.empty() ? main.runs : tile.settings.runs, layout);
+        tile.seen &&
+        jpx_read_packets(tile, tile.settings.runs.empty() ? main.runs : tile.settings.runs, has_end, layout);
     return {tile, std::move(layout), components, !is_whole};
 }
 

@@ -150,6 +150,7 @@ private:
     int32_t tile_x = 0, tile_y = 0; // The grid of tiles begins here.
     jpx_settings main;
     std::vector<jpx_tile> tiles;
+    bool has_end = false; // Some encoders leave out the last marker.
 };
 
 enum class jpx_colour_method : uint8_t { none, enumerated, restricted_profile, any_profile };

@@ -240,6 +240,28 @@ TEST_F(OpenJPEG, aFileThatIsCutOffIsShownAndTold) {
     }
 }
 
+// Zeros make empty packets. So whatever is cut off, the rest is a whole image, but for what no packet uses.
+TEST_F(OpenJPEG, aFileThatWasCutOffAndFilledUpIsTold) {
+    const bytes data = compressed(3, "-r 20,5,1"), whole = reference(3);
+    const auto header_end = static_cast<size_t>(std::ranges::search(data, bytes{0xff, 0x90}).begin() - data.begin());
+    for (size_t size = header_end + 12; size < data.size() - 100; size += data.size() / 20) {
+        bytes filled = data;
+        std::fill(filled.begin() + static_cast<ptrdiff_t>(size), filled.end(), uint8_t{0});
+        losses = 0;
+        EXPECT_EQ(decoded(filled).size(), whole.size());
+        EXPECT_EQ(losses, 1) << size;
+    }
+    // Encoders may leave out the end marker, or fill up the file in front of it.
+    for (const bytes& end : {bytes{}, bytes{'\n'}, bytes{0, 0, 0, 0, 0, 0xff, 0xd9}}) {
+        bytes other = data;
+        other.resize(data.size() - 2);
+        other.insert(other.end(), end.begin(), end.end());
+        losses = 0;
+        EXPECT_TRUE(decoded(other) == whole);
+        EXPECT_EQ(losses, 0) << end.size();
+    }
+}
+
 // A flipped bit within a code-block leaves all headers sound. Where the encoder has left out the last passes, fewer of
 // the damages show.
 TEST_F(OpenJPEG, damagedCodeBlocksAreTold) {

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <functional>
 #include <tuple>
 
 namespace rip {
@@ -199,6 +200,9 @@ public:
         }
     }
 
+    // What no packet has used.
+    std::span<const uint8_t> unread() const { return bodies; }
+
 private:
     void read_packet(jpx_precinct& precinct) {
         const int layer = precinct.layers_read++;
@@ -230,7 +234,19 @@ private:
 
 } // namespace
 
-bool jpx_read_packets(const jpx_tile& tile, std::span<const jpx_packet_run> runs, jpx_tile_layout& layout) {
+// The packets of a sound tile fill it, unless somebody has filled up the rest. Damaged headers lose their step. Where
+// an image is cut off and filled up, its end is missing: the filler then makes empty packets at first.
+static bool is_filled(std::span<const uint8_t> unread, bool has_end) {
+    constexpr uint8_t end[] = {jpx_eoc >> 8, jpx_eoc & 0xff};
+    const auto found = std::ranges::search(unread, end); // if the tile-part doesn't tell its length
+    const std::span<const uint8_t> rest(unread.begin(), found.begin());
+    const bool is_filler = std::ranges::adjacent_find(rest, std::not_equal_to{}) == rest.end();
+    constexpr size_t line_break = 2;
+    return rest.size() <= line_break || (is_filler && (has_end || !found.empty()));
+}
+
+bool jpx_read_packets(const jpx_tile& tile, std::span<const jpx_packet_run> runs, bool has_end,
+                      jpx_tile_layout& layout) {
     const jpx_packet_run everything{.first_resolution = 0,
                                     .first_component = 0,
                                     .layers = tile.settings.layers,
@@ -241,6 +257,8 @@ bool jpx_read_packets(const jpx_tile& tile, std::span<const jpx_packet_run> runs
     try {
         for (const jpx_packet_run& run : runs.empty() ? std::span(&everything, 1) : runs)
             reader.read_run(run, layout.precincts);
+        if (!is_filled(reader.unread(), has_end))
+            return false;
         // The file may end between two packets, too.
         return !tile.cut_off || std::ranges::all_of(layout.precincts, [&tile](const jpx_precinct& p) {
             return p.layers_read >= tile.settings.layers;

@@ -72,8 +72,10 @@ struct jpx_tile_layout {
 jpx_tile_layout jpx_lay_out_tile(const jpx_tile& tile, const jpx_rect& area, std::span<const jpx_component> components);
 
 // Gives the code-blocks their data. Without `runs`, all packets come in the tile's own progression. Returns false when
-// a packet is damaged or cut off; the blocks keep what came before it.
-bool jpx_read_packets(const jpx_tile& tile, std::span<const jpx_packet_run> runs, jpx_tile_layout& layout);
+// a packet is damaged or cut off; the blocks keep what came before it. `has_end` tells whether the codestream's last
+// marker is there.
+bool jpx_read_packets(const jpx_tile& tile, std::span<const jpx_packet_run> runs, bool has_end,
+                      jpx_tile_layout& layout);
 
 // Tells by the ends of their data whether some code-blocks of an image are damaged.
 class jpx_block_ends {
