@@ -361,19 +361,29 @@ TEST_F(DistillerSDK, compressedDataThatBreakOffAreToldWhoeverReadsThem) {
 TEST_F(DistillerSDK, programsGoOnBehindDamagedImagesWhoseEndIsMarked) {
     const std::string image = "4 4 8 [4 0 0 4 0 0] currentfile ", base85 = "/ASCII85Decode filter ",
                       rest = " showpage showpage";
+    const std::string digits(9999, '0'); // more than is read at once
     const struct {
         std::string job;
         bool goesOn;
+        const char* loss = "1 image is damaged and was drawn in part";
     } cases[] = {
         {base85 + "image\n!!!!!!!!\x7f!!!!!z!!!!!~>" + rest, true},
         {base85 + "image\n!!!!!!~>" + rest, true},
         {base85 + "/FlateDecode filter dup /f exch def image\nzzzzz~> f flushfile" + rest, true},
         {"/ASCIIHexDecode filter /DCTDecode filter image\nFFD8 FFC3 0002 FFD9>" + rest, true},
+        {"/ASCIIHexDecode filter image\n00 80 FF x0 80>" + rest, true},
+        {base85 + "/RunLengthDecode filter image\nJ,fQL" + digits + "~>" + rest, true},
         {"0 (END) /SubFileDecode filter /FlateDecode filter image\noopsEND" + rest, true},
+        // These have all samples.
+        {"/ASCIIHexDecode filter /FlateDecode filter image\n7801 00 1000EFFF" + digits.substr(0, 32) + "07" + digits +
+             ">" + rest,
+         true, "Compressed data is damaged; parts of it are wrong or missing"},
+        {"/ASCIIHexDecode filter image\n" + std::string("00\0", 3) + digits + ">" + rest, true,
+         "Compressed data is damaged; parts of it are wrong or missing"},
         {"/FlateDecode filter image\noops" + rest, false},
         {base85 + "image\n!!!!!!!!\x7f!!!!!" + rest + " 1 2 3 4 5 6 7 8 9 10 11 12 13 14 (~>)" + rest, false},
     };
-    for (const auto& [job, goesOn] : cases) {
+    for (const auto& [job, goesOn, loss] : cases) {
         CLossReport losses;
         const CLossScope scope(&losses);
         const PDFFile file = convert(image + job);
@@ -381,7 +391,7 @@ TEST_F(DistillerSDK, programsGoOnBehindDamagedImagesWhoseEndIsMarked) {
         if (!goesOn)
             continue;
         EXPECT_EQ(file.run("qpdf --show-npages $F"), "2\n") << job;
-        EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 image is damaged and was drawn in part"}) << job;
+        EXPECT_EQ(losses.describe(), std::vector<std::string>{loss}) << job;
     }
 }
 
@@ -527,6 +537,23 @@ TEST_F(DistillerSDK, aJobThatEndsEarlyLeavesTheNextOneInItsStreamAlone) {
         EXPECT_EQ(file.messages.empty(), c.stream.find("oops") == c.stream.npos) << file.messages;
         EXPECT_EQ(file.run("qpdf --show-npages $F"), c.pages) << c.stream;
     }
+}
+
+TEST_F(DistillerSDK, whatAProgramSaysOfItsSheetsHoldsForNoOtherInItsStream) {
+    const std::string a5 = "%!PS-Adobe-3.0\n%%DocumentMedia: a5 421 595 0 () ()\n", next = "\nshowpage oops\n\x04";
+    const struct {
+        std::string stream;
+        const char* boxes;
+    } cases[] = {
+        {"[/CropBox [10 10 50 50] /PAGES pdfmark" + next + "%!PS\nshowpage", "10 10 50 50, 0 0 612 792, "},
+        {a5 + next + a5 + next + "%!PS\nshowpage", "0 0 421 595, 0 0 421 595, 0 0 612 792, "},
+        {"%!PS\n%%BeginDocument: cut.eps" + next + a5 + "\nshowpage", "0 0 612 792, 0 0 421 595, "},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(convert(c.stream).run(
+                      "pdfinfo -l 9 -box $F | awk '/CropBox/ { printf \"%d %d %d %d, \", $4, $5, $6, $7 }'"),
+                  c.boxes)
+            << c.stream;
 }
 
 TEST_F(DistillerSDK, errorsThatAProgramHasReportedAreTold) {
@@ -803,6 +830,8 @@ TEST_F(DistillerSDK, theInputTellsOfAJobThatIsCutOff) {
                  {header + "2" + comments + "showpage showpage", false},
                  {header + "3" + comments + "showpage showpage\n%%EOF\n", false}, // two pages share a sheet
                  {header + "(atend)" + comments + "showpage", false},
+                 {header + "(atend)" + comments + "%%Page: (i) 1\nshowpage", false},
+                 {header + "(atend)" + comments + "%%Page: (i) 1\nshowpage\n%%Page: (i i) 2\n/Mark", true},
                  {header + "1" + comments + "%%Page: 1 1\n0 0 9 9 rectfill", true},
                  {header + "1" + comments + "%%Page: 1 1\n0 0 9 9 rectfill\n%%Trailer\n", false},
                  {header + "1" + comments + "0 0 9 9 rectfill", false}, // an EPS file may do without all this
@@ -822,7 +851,7 @@ TEST_F(DistillerSDK, theInputTellsOfAJobThatIsCutOff) {
 TEST_F(DistillerSDK, theInputShowsWhatAPageHasBeforeAnError) {
     for (const auto& [job, pages] :
          {std::pair{"showpage 0 0 9 9 rectfill save gsave foo showpage", 2},
-          {"0 0 9 9 rectfill 1 9 8 [1 0 0 9 0 0] currentfile /ASCIIHexDecode filter image 00 0x> showpage", 1},
+          {"0 0 9 9 rectfill 1 9 8 [1 0 0 9 0 0] currentfile /FlateDecode filter image oops showpage", 1},
           {"showpage 9 9 moveto foo", 1},
           {"0 0 9 9 rectfill foo\n\004%!\nshowpage", 2},
           {"0 0 9 9 rectfill foo\n\004%!\n0 0 9 9 rectfill foo", 2},

@@ -30,6 +30,9 @@ public:
     virtual void skipScanLines(uint32_t count);
     // Tells whether it is cheap to open the frame again and skip to a row.
     virtual bool isRandomAccess() { return false; }
+    // After a row that could not be read, goes on to the next one that can. Returns its number, or the height if there
+    // is none.
+    virtual uint32_t skipDamagedRows() { return getHeight(); }
     // Returns the work, in units of platform/workbudget.h, that it took to decode the image as a whole before its first
     // row was read. It is 0 where the size of the samples tells the work.
     virtual uint64_t getWork() { return 0; }

@@ -1,6 +1,7 @@
 // TIFF files through libtiff: one directory as a frame.
 #include "common/libpack/imageframe.h"
 #include "common/libpack/tifffile.h"
+#include "controller/attempt.h"
 #include "controller/values/byteorder.h"
 #include "controller/values/edlbuffer.h"
 #include "dom/paint/domdevicen.h"
@@ -8,6 +9,7 @@
 #include <algorithm>
 #include <cstring>
 #include <cstdio>
+#include <vector>
 
 namespace DIZ {
 
@@ -89,6 +91,20 @@ public:
         IImageFrame::skipScanLines(target - m_row);
     }
     bool isRandomAccess() override { return m_rowsPerStrip && m_rowsPerStrip < m_info.height; }
+    // Each strip is compressed by itself.
+    uint32_t skipDamagedRows() override {
+        constexpr int mostLostStrips = 1000; // Where so many are missing, the file has ended.
+        std::vector<uint8_t> row(m_rowBytes);
+        for (int lost = 0; lost < mostLostStrips && isRandomAccess(); ++lost) {
+            const uint32_t rest = m_rowsPerStrip - m_row % m_rowsPerStrip;
+            if (m_info.height - m_row <= rest)
+                break;
+            const uint32_t first = m_row += rest;
+            if (attempt([&] { readScanLine(row.data(), row.size()); }))
+                return m_row = first;
+        }
+        return m_row = m_info.height;
+    }
 
 private:
     void openFile(const shared_ptr<IInputStream>& stream, uint16_t directory) {

@@ -23,10 +23,7 @@ namespace DIZ::domadapter {
 CRowReader::CRowReader(const shared_ptr<IDOMImage>& image, shared_ptr<IImageFrame> frame, uint32_t firstRow,
                        CLossReport& losses)
     : m_losses(losses), m_image(originOf(image)), m_frame(std::move(frame)), m_bits(m_frame->getBitsPerComponent()),
-      m_channels(m_frame->getNumChannels()), m_row(m_frame->getRowBytes() + 8) {
-    if (firstRow)
-        read([&] { m_frame->skipScanLines(firstRow); });
-}
+      m_channels(m_frame->getNumChannels()), m_row(m_frame->getRowBytes() + 8), m_nextRow(firstRow) {}
 
 void CRowReader::next() {
     if (!std::exchange(m_isAhead, false))
@@ -48,27 +45,26 @@ void CRowReader::unpackBits(size_t first, size_t count, uint8_t one, uint8_t* to
 }
 
 void CRowReader::readRow() {
-    read([&] {
-        if (m_skipped > 0)
-            m_frame->skipScanLines(std::exchange(m_skipped, 0));
-        m_frame->readScanLine(m_row.data(), m_row.size());
-    });
-}
-
-template<class F> void CRowReader::read(F&& call) {
-    if (m_damaged)
+    const uint32_t row = m_nextRow++;
+    m_lacksRow = row < m_frameRow;
+    if (m_damaged || m_lacksRow)
         return;
     const CLossScope scope(&m_losses);
     try {
         // Frames that make up for missing data tell of it as a loss.
         const uint64_t before = countReportedLosses(lossImageInPart);
-        call();
+        if (row > m_frameRow)
+            m_frame->skipScanLines(row - m_frameRow);
+        m_frame->readScanLine(m_row.data(), m_row.size());
+        m_frameRow = m_nextRow;
         m_damaged = countReportedLosses(lossImageInPart) != before;
     } catch (const IEDLError& error) {
         if (isFatal(error))
             throw;
-        m_damaged = true;
         reportLossOf(lossImageInPart, m_image);
+        m_lacksRow = true;
+        m_frameRow = m_frame->skipDamagedRows();
+        m_damaged = m_frameRow >= m_frame->getHeight();
     }
 }
 

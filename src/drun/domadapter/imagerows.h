@@ -21,7 +21,7 @@ public:
                CLossReport& losses);
     void next();
     // Passes over the row that is next.
-    void skip() { ++m_skipped; }
+    void skip() { ++m_nextRow; }
     // Reads the first row ahead of next. Returns false when the image has none that is sound.
     bool hasFirstRow();
 
@@ -31,7 +31,10 @@ public:
     void unpackBits(size_t first, size_t count, uint8_t one, uint8_t* to) const;
     int32_t bits() const { return m_bits; }
     size_t channels() const { return m_channels; }
+    // Neither the row that came last nor any behind it can be read.
     bool isDamaged() const { return m_damaged; }
+    // The row that came last can't be read.
+    bool lacksRow() const { return m_damaged || m_lacksRow; }
 
 private:
     void readRow();
@@ -43,8 +46,9 @@ private:
     const int32_t m_bits;
     const size_t m_channels;
     std::vector<uint8_t> m_row;
-    uint32_t m_skipped = 0; // The frame has to skip these rows before it reads the next one.
-    bool m_isAhead = false, m_damaged = false;
+    uint32_t m_nextRow;
+    uint32_t m_frameRow = 0; // The frame reads this one next. Those that it has passed over are damaged.
+    bool m_isAhead = false, m_damaged = false, m_lacksRow = false;
 };
 
 // The colour samples of a frame, as the engine wants them: 8 bits, or 16 in the machine's order.

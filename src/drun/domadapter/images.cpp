@@ -255,7 +255,7 @@ bool hasOnlyFullSamples(rip_context* ctx, const shared_ptr<IDOMImage>& mask, con
             throw CEngineFailure{rip_status::interrupt};
         rows.next();
         const uint8_t* const samples = rows.bytes();
-        if (rows.isDamaged() || samples[0] != 255 || std::memcmp(samples, samples + 1, width - 1) != 0)
+        if (rows.lacksRow() || samples[0] != 255 || std::memcmp(samples, samples + 1, width - 1) != 0)
             return false; // Whoever draws the mask tells of its losses.
     }
     losses.repeat();
@@ -540,6 +540,7 @@ struct CImageRows {
     }
     bool haveFirst() { return (!picture || picture->hasFirstRow()) && (!mask || mask->hasFirstRow()); }
     bool areDamaged() const { return (picture && picture->isDamaged()) || (mask && mask->isDamaged()); }
+    bool lackRow() const { return (picture && picture->lacksRow()) || (mask && mask->lacksRow()); }
 };
 
 // Bands that begin further down can't tell from their own rows whether those above are drawn. All of them ask this, so
@@ -565,9 +566,6 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
     const int32_t rows = picture ? parts.height : 0, maskRows = mask ? parts.maskHeight : 0;
     const int32_t steps = std::max(rows, maskRows);
     for (int32_t i = 0, row = 0, maskRow = 0; i < steps; ++i) {
-        rip_host_long_poll(ctx);
-        if (ctx->pending_interrupt.load(std::memory_order_relaxed) != rip_status::ok)
-            throw CEngineFailure{rip_status::interrupt};
         // The lower one of both has rows that serve several of the other.
         image.has_row = row < rows && int64_t{i} * rows >= int64_t{row} * steps;
         const bool ownMaskRow = maskRow < maskRows && int64_t{i} * maskRows >= int64_t{maskRow} * steps;
@@ -584,6 +582,11 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
                 workSkipped += work.skipped();
                 continue;
             }
+        }
+        rip_host_long_poll(ctx);
+        if (ctx->pending_interrupt.load(std::memory_order_relaxed) != rip_status::ok)
+            throw CEngineFailure{rip_status::interrupt};
+        if (image.has_row) {
             picture->next();
             writer->write(*picture, column, width, samples);
             image.row_data = samples.data();
@@ -605,7 +608,9 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
             constexpr int64_t mostMissing = 1 << 29;
             if (i < steps / 100 && (steps - i) * std::max(std::ssize(samples), std::ssize(bits)) > mostMissing)
                 break;
-            // Images in a PDF are whole. What they miss is hidden by their masks, or white.
+        }
+        // Where sound rows follow, and in a PDF, images are whole. What they miss is hidden by their masks, or white.
+        if (source.lackRow()) {
             std::ranges::fill(bits, uint8_t(0));
             if (image.has_row)
                 writer->writeBlank(width, page.around.softMaskDepth > 0, samples);

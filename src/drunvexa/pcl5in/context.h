@@ -68,6 +68,7 @@ struct PCL5Context {
     // parameter.
     int64_t commandStart = 0;
     bool stop = false;          // A universal exit has ended the job.
+    bool awaitsEnd = false;     // Whoever resets the printer before a job does so behind it, too. Plots have BP and PG.
     std::exception_ptr refusal; // This is the error of the first command that was refused.
 
     CVexaDevice device;

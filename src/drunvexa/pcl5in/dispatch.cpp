@@ -378,6 +378,8 @@ eRunResult pcl5_run_to_page(PCL5Context& context) {
     }
     pcl5_abandon_macro_definition(context);
     endOpenTransfers(context);
+    if (context.awaitsEnd && context.device.pageHasMarks())
+        DIZ::reportLoss(lossOfPageEnd);
     pcl5_page_eject(context, eEject::ifMarked);
     return eRunResult::jobEnded;
 }

@@ -33,6 +33,7 @@ void pcl5_reset_command(PCL5Context& context, const PCL5ParamValue&) {
     if (context.macros.isRunning())
         return;
     resetPrinter(context);
+    context.awaitsEnd = true;
     // Drivers of plotters begin each page with a reset. The letters behind it are a plot, and no text to print.
     if (context.config.startsInHpgl2 && DIZ::isLetter(context.jobReader.peek()))
         context.insertHpgl2Start();

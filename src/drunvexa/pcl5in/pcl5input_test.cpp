@@ -151,7 +151,12 @@ TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
                                      {"a\033*p9", true},
                                      {"a\033*r1A\033*b1W+\033*b", true},
                                      {"a\f\033%-1", false},
-                                     {"a\033*rB", false}}) {
+                                     {"a\033*rB", false},
+                                     {"\033Ea", true}, // Its driver resets the printer at the end, too.
+                                     {"\033Ea\033E", false},
+                                     {"\033Ea\f", false},
+                                     {"a\033%0BBP;", true},
+                                     {"\033Ea\033%0BBP;PG;", false}}) {
         CLossReport losses;
         const CLossScope scope(&losses);
         EXPECT_EQ(textOf(open(job)->getDocument(0)->getPage(0)->getContent()), "a@0,900");

@@ -6,7 +6,7 @@ using namespace DIZ;
 
 namespace DrunVexa::pcl5 {
 
-const std::string Pcl5Test::smallPage = "\033E\033&f720i720J\033&l101a-180u0E\033*p0x0Y";
+const std::string Pcl5Test::smallPage = "\033&f720i720J\033&l101a-180u0E\033*p0x0Y";
 
 std::string Pcl5Test::withData(const std::string& command, const std::string& data, char letter) {
     return "\033" + command + std::to_string(data.size()) + letter + data;

@@ -339,7 +339,9 @@ void CContentStore::openAllPages(const ContentFile& file, COpened& opened) {
 void CContentStore::takePage(IDocumentAssembly& assembly, uint32_t index, COpened& opened) {
     const shared_ptr<IDocument> document = assembly.getDocument(0);
     CAnnotationPrinter annotationPrinter(m_root); // Other threads take pages at the same time.
-    shared_ptr<IDOMFixedPage> content = annotationPrinter.takeContent(*document, *document->getPage(index));
+    const shared_ptr<IPage> page = document->getPage(index);
+    const int32_t quarterTurns = countQuarterTurns(page->getRotate());
+    shared_ptr<IDOMFixedPage> content = annotationPrinter.takeContent(*document, *page);
     if (const shared_ptr<IOptionalContent> layers = document->getOptionalContent()) {
         const auto fixer = IOptionalContentFixerTransform::create(m_root, m_abort);
         fixer->setOptionalContent(layers);
@@ -370,7 +372,7 @@ void CContentStore::takePage(IDocumentAssembly& assembly, uint32_t index, COpene
         opened.cost += bytesPerNode;
         return false;
     });
-    opened.pages.push_back({form, content->getHeight(), content->getPageGroup()});
+    opened.pages.push_back({form, {content->getWidth(), content->getHeight()}, quarterTurns, content->getPageGroup()});
 }
 
 } // namespace DrunVexa::ppml

@@ -27,7 +27,8 @@ namespace DrunVexa::ppml {
 
 struct EmbeddedPage {
     shared_ptr<DIZ::IDOMForm> form;
-    double height = 0;                                // It is in the page model's units.
+    Size size;                                        // It is in the page model's units, as the content lies.
+    int32_t quarterTurns = 0;                         // Viewers turn the page clockwise by so many.
     shared_ptr<DIZ::IDOMTransparencyGroup> pageGroup; // It may be null.
 };
 

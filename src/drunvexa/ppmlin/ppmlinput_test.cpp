@@ -66,14 +66,14 @@ std::string ppml(const std::string& children) {
 }
 std::string onePage(const std::string& children) { return ppml(job(document(page(children)))); }
 
-// Its pages are 6 points square.
+// Unless they get another size, its pages are 6 points square.
 std::string pdfFile(const std::vector<std::string>& contents, const std::string& pageEntries = "",
-                    const std::string& catalogEntries = "") {
+                    const std::string& catalogEntries = "", const std::string& size = "6 6") {
     std::string kids, objects;
     for (size_t i = 0; i < contents.size(); ++i) {
         const std::string number = std::to_string(10 + 2 * i), next = std::to_string(11 + 2 * i);
         kids += number + " 0 R ";
-        objects += number + " 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 6 6]/Contents " + next + " 0 R" +
+        objects += number + " 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 " + size + "]/Contents " + next + " 0 R" +
                    pageEntries + ">> endobj\n" + next + " 0 obj <</Length " + std::to_string(contents[i].size()) +
                    ">> stream\n" + contents[i] + "\nendstream endobj\n";
     }
@@ -171,6 +171,26 @@ TEST_F(PPMLInput, positionsViewsAndClipsApplyFromTheObjectOutward) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(pictureOf(pagesOf(package(onePage(c.marks))).at(0)), c.picture) << c.marks;
+}
+
+TEST_F(PPMLInput, pagesAreTurnedAsViewersShowThemUnlessTheirPlaceHasOnlyRoomForThemAsTheyLie) {
+    const struct {
+        const char *rotate, *dimensions, *picture;
+    } cases[] = {
+        {"0", "9 3", "..../..../..../rrb."},      {"90", "3 9", "..../r.../r.../b..."},
+        {"180", "9 3", "..../..../..../brr."},    {"270", "3 9", "..../b.../r.../r..."},
+        {"90", "8.6 3.4", "..../..../..../rrb."}, {"90", "0 0", "..../r.../r.../b..."},
+    };
+    for (const auto& c : cases) {
+        const std::string flag =
+            pdfFile({"1 0 0 rg 0 0 9 3 re f 0 0 1 rg 6 0 3 3 re f"}, std::string("/Rotate ") + c.rotate, "", "9 3");
+        const std::string source =
+            element("SOURCE", std::string("Format='application/pdf' Dimensions='") + c.dimensions + "'",
+                    external("turned.pdf"));
+        const std::string content = onePage(mark(element("OBJECT", "", source)));
+        EXPECT_EQ(pictureOf(pagesOf(package(content, {{"turned.pdf", flag}})).at(0)), c.picture)
+            << c.rotate << ", " << c.dimensions;
+    }
 }
 
 // Two jobs of two documents of two pages. The insertions stand before the first job, document, page and mark.

@@ -1,5 +1,6 @@
 #include "drunvexa/ppmlin/ppmlpages.h"
 
+#include "drunvexa/page.h"
 #include "drunvexa/pagelevelmetadata.h"
 
 #include "controller/attempt.h"
@@ -52,6 +53,19 @@ std::optional<Rect> findSourceClip(const SourceRecord& source) {
     return clip;
 }
 
+// Returns how often the page is turned before it is placed: as viewers turn it, unless the dimensions of its place are
+// those of the page as it lies. Whoever wrote them then knew nothing of the turn, and has left no room for it.
+int32_t findQuarterTurns(const EmbeddedPage& page, const Size& dimensions) {
+    const auto fits = [&](double width, double height) {
+        constexpr double tolerance = 1; // Dimensions may be rounded to whole points.
+        return std::abs(width / pointsToPageUnits - dimensions.width) < tolerance &&
+               std::abs(height / pointsToPageUnits - dimensions.height) < tolerance;
+    };
+    const auto& [width, height] = page.size;
+    const bool onlyFitsUnturned = page.quarterTurns % 2 && fits(width, height) && !fits(height, width);
+    return onlyFitsUnturned ? 0 : page.quarterTurns;
+}
+
 class CPageBuilder {
 public:
     CPageBuilder(IEDLClassFactory* factory, const Size& size)
@@ -72,7 +86,8 @@ public:
         parent = appendView(*parent, Matrix(), placement.occurrenceView ? *placement.occurrenceView : ViewRecord());
         parent = appendView(*parent, translation(object.position.x, object.position.y), object.view);
         for (const EmbeddedPage& page : content.pages)
-            placeContentPage(*appendGroup(*parent, Matrix(), sourceClip), page);
+            placeContentPage(*appendGroup(*parent, Matrix(), sourceClip), page,
+                             findQuarterTurns(page, object.source.dimensions));
         if (content.image) {
             if (object.source.dimensions.width == 0 || object.source.dimensions.height == 0)
                 return reportLoss(lossSizelessImage);
@@ -103,11 +118,14 @@ private:
     }
 
     // The page keeps its size, and its bottom left corner lands on the origin.
-    void placeContentPage(IDOMNode& parent, const EmbeddedPage& page) {
+    void placeContentPage(IDOMNode& parent, const EmbeddedPage& page, int32_t quarterTurns) {
         const shared_ptr<IDOMGroup> group = page.pageGroup
                                                 ? dynamicCast<IDOMGroup>(page.pageGroup->cloneNode(m_factory))
                                                 : IDOMGroup::create(m_factory);
-        group->setRenderTransform(Matrix(1, 0, 0, 1, 0, -page.height));
+        const auto& [width, height] = page.size;
+        const double shownHeight = quarterTurns % 2 ? width : height;
+        group->setRenderTransform(
+            concat(getQuarterTurns(quarterTurns, width, height), Matrix(1, 0, 0, 1, 0, -shownHeight)));
         group->appendChild(IDOMFormInstance::create(m_factory, page.form));
         parent.appendChild(group);
     }

@@ -45,7 +45,16 @@ uint32_t countAnnouncedPages(IRAInputStream& file) {
     const std::string_view comments = std::string_view(text).substr(0, text.find("%%EndComments"));
     constexpr std::string_view pages = "%%Pages:";
     const size_t found = comments.find(pages);
-    return found == comments.npos ? 0 : uint32_t(std::strtoul(&comments[found + pages.size()], nullptr, 10));
+    if (found == comments.npos)
+        return 0;
+    if (const auto count = uint32_t(std::strtoul(&comments[found + pages.size()], nullptr, 10)))
+        return count;
+    // Where the number was to follow at the end, the last page that has begun tells its own, behind its label.
+    const size_t page = end.rfind("%%Page:");
+    if (page == end.npos)
+        return 0;
+    const std::string_view line = std::string_view(end).substr(page, end.find_first_of("\r\n", page) - page);
+    return uint32_t(std::strtoul(&line[line.find_last_of(": ") + 1], nullptr, 10));
 }
 
 class CPSInput : public IPSInput {

@@ -599,6 +599,29 @@ TEST_F(Renderer, bandsSpendOneBudget) {
     EXPECT_EQ(errorOf([&] { drawBands(true); }), errTooMuchWork);
 }
 
+// Each strip of a TIFF file is compressed by itself. Without the first one the others are sound, whatever band they
+// lie in.
+TEST_F(Renderer, picturesGoOnBehindALostStrip) {
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
+    const auto entry = [](int tag, char count, int first, char second = 0) {
+        return std::string{char(tag >> 8), char(tag), 0, 3, 0, 0, 0, count, char(first >> 8), char(first), 0, second};
+    };
+    constexpr int beyondEnd = 0x7000, samples = 98;
+    const std::string file = std::string("MM\0*\0\0\0\10\0\7", 10) + entry(256, 1, 1) + entry(257, 1, 4) +
+                             entry(258, 1, 8) + entry(262, 1, 1) + entry(273, 2, beyondEnd, samples) +
+                             entry(278, 1, 2) + entry(279, 2, 2, 2) + std::string(6, '\0');
+    const auto image = IDOMTIFFImage::create(
+        root.get(), IInputStream::createFromMemory(root.get(), file.data(), int64_t(file.size()), true, false));
+    fill({0, 0, 12, 6}, gray, {0.6f});
+    page->appendChild(IDOMPathNode::createImageRectangle(root.get(), image, {0, 0, 12, 4}));
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    EXPECT_EQ(render(gray, {0, 0, 2, 6}, 2, 6)[0], "55\n55\n00\n00\n33\n33\n");
+    EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 image is damaged and was drawn in part"});
+    EXPECT_EQ(render(gray, {0, 1, 2, 2}, 2, 2)[0], "55\n00\n");
+    EXPECT_EQ(render(gray, {0, 3, 2, 2}, 2, 2)[0], "00\n33\n");
+}
+
 // Pictures of one pixel, each cut out of a white area that takes a while to decode, lie in different bands.
 TEST_F(Renderer, bandsPayTogetherForPicturesCutOutOfLargeAreas) {
     const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());

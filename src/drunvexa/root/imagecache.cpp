@@ -49,7 +49,8 @@ public:
     CCachedImage(ISession& session, const shared_ptr<IDOMImage>& image, const shared_ptr<IImageFrame>& frame,
                  std::unique_ptr<CPromisedRoom> room)
         : m_factory(session.getFactory()), m_image(image), m_frame(frame), m_row(m_frame->getRowBytes()),
-          m_places(m_frame->getHeight()), m_room(std::move(room)), m_damaged(m_places.size()) {
+          m_places(m_frame->getHeight()), m_room(std::move(room)), m_missing(m_places.size()),
+          m_doubtful(m_places.size()) {
         const shared_ptr<IEDLTempStoreObject> rows = session.getTempStore()->createTempObject();
         // Writing to the file is quicker than making the system find so much memory.
         if (m_room)
@@ -61,15 +62,27 @@ public:
     void readScanLine(uint32_t row, uint32_t passedOver, uint8_t* buffer) override {
         CEDLLock lock(m_lock);
         {
-            const CLossScope scope(&m_losses);
+            const CLossScope scope(nullptr); // The losses of other rows are for their readers.
             fetch(row, buffer);
         }
-        const auto end = m_damaged.begin() + row + 1;
-        if (std::find(end - 1 - passedOver, end, true) != end)
-            m_losses.repeat();
+        m_missing.tell(row - passedOver, row);
+        m_doubtful.tell(row - passedOver, row);
     }
 
 private:
+    // The losses of some rows. Each of their readers hears of them.
+    struct CLostRows {
+        std::vector<bool> rows;
+        CLossReport losses;
+
+        explicit CLostRows(size_t count) : rows(count) {}
+        void tell(uint32_t first, uint32_t last) const {
+            const auto end = rows.begin() + last + 1;
+            if (std::find(rows.begin() + first, end, true) != end)
+                losses.repeat();
+        }
+    };
+
     void fetch(uint32_t row, uint8_t* buffer) {
         if (m_places[row] >= 0) {
             if (!m_store->seek(m_places[row]))
@@ -101,9 +114,7 @@ private:
         }
         for (; m_nextRow <= row; ++m_nextRow) {
             CAbortScope::throwIfAborted();
-            const uint64_t before = countReportedLosses();
-            m_frame->readScanLine(m_row.data(), m_row.length());
-            m_damaged[m_nextRow] = countReportedLosses() != before;
+            readNextRow();
             if (!m_store->seek(m_end))
                 throwError(errWrite);
             m_store->completeWriteOrThrow(m_row.data(), int32_t(m_row.length()));
@@ -112,6 +123,18 @@ private:
             if (m_room)
                 m_room->fill(m_row.length());
         }
+    }
+
+    void readNextRow() {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        const uint64_t before = countReportedLosses(lossImageInPart);
+        m_frame->readScanLine(m_row.data(), m_row.length());
+        if (losses.isEmpty())
+            return;
+        CLostRows& lost = countReportedLosses(lossImageInPart) == before ? m_doubtful : m_missing;
+        lost.rows[m_nextRow] = true;
+        losses.addTo(lost.losses);
     }
 
     IEDLClassFactory* m_factory;
@@ -125,8 +148,8 @@ private:
     shared_ptr<IRAInputOutputStream> m_store;
     int64_t m_end = 0;
     const std::unique_ptr<CPromisedRoom> m_room;
-    std::vector<bool> m_damaged; // These rows were decoded with a loss, and each of their readers hears of it.
-    CLossReport m_losses;
+    // Readers take a picture to end at a missing row, but not where something else is wrong.
+    CLostRows m_missing, m_doubtful;
 };
 
 // A dictionary as PostScript, with only the entries that differ from the defaults.

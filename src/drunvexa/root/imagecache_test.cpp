@@ -374,6 +374,27 @@ TEST_F(PDFImages, cachedRowsEndAtTheDamageEachTimeTheyAreRead) {
     }
 }
 
+// A picture ends for its readers where rows are missing, but not where it is in doubt.
+TEST_F(PDFImages, cachedRowsAboveMissingOnesAreStillShown) {
+    const std::string_view packed("\x78\x01\1\3\0\xFC\xFF"
+                                  "abc"
+                                  "\0\0\0\0", // a wrong checksum
+                                  14);
+    const auto cached = IDOMCachedImage::create(root.get(), image(packed, {eImageFlate}), true, true);
+    for (int time = 0; time < 2; ++time) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        const auto frame = cached->getImageFrame(root.get());
+        uint8_t row[3];
+        const uint64_t before = countReportedLosses(lossImageInPart);
+        frame->readScanLine(row, sizeof row);
+        EXPECT_EQ(losses.describe().size(), 1u) << time;
+        EXPECT_EQ(countReportedLosses(lossImageInPart), before) << time;
+        frame->readScanLine(row, sizeof row);
+        EXPECT_EQ(losses.describe().size(), 2u) << time;
+    }
+}
+
 // Bands that get their rows from the cache must not hide what the others would tell.
 TEST_F(PDFImages, damageInCachedRowsIsToldEachTimeTheyAreRead) {
     std::string noise;

@@ -70,7 +70,7 @@ void dist_job_reset(dist_state& state) {
     state.host_finished = false;
     state.latched_params.reset();
     state.has_content = false;
-    state.pages_shown = 0;
+    state.pages_shown = state.pages_before_program = 0;
     state.pages.clear();
     state.crop_box = state.next_crop_box = {};
     state.error_flagged = false;

@@ -96,6 +96,7 @@ struct dist_state final : distiller_globals, dist_parts<dist_state> {
     std::optional<dist_update> update;  // This is set when the job appends to an existing file.
     // Pages count from 1 as the job shows them. The host may leave some of them out of the file.
     int32_t pages_shown = 0;
+    int32_t pages_before_program = 0; // Earlier programs of the job's stream have shown these.
     int32_t current_page() const { return pages_shown + 1; }
     bool wants_current_page() const {
         return static_cast<uint64_t>(current_page()) >= first_wanted_page && !is_behind_wanted_pages();

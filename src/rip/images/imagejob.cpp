@@ -391,13 +391,26 @@ bool image_job::shows_no_more() const {
            (drops || (image_rows - first_row >= record.height0 && mask_rows - mask_first_row >= record.mask_height0));
 }
 
+// Says whether nobody else can read on from one of the image's filters.
+static bool has_filters_alone(const image_source& s) {
+    const ps_file* f = ps_as_file(s.file);
+    while (f->refs == 1 && f->body->kind == file_kind::decoder && ps_is_file(f->body->underlying))
+        f = ps_as_file(f->body->underlying);
+    return f->body->kind != file_kind::decoder;
+}
+
+static bool is_interrupted(rip_status status) {
+    return status == rip_status::again || status == rip_status::input_wait;
+}
+
 // Reads a filter to its end, so that what follows its data can be read.
-ps_task image_job::drain(const image_source& s) const {
+ps_task image_job::drain(const image_source& s) {
     // A procedure may give the same text each time, and so never the end of its data. But one that reads the job's file
     // has to take all of a picture of which the image shows only the first rows.
     constexpr int64_t most_from_procedure = 1 << 26;
     ps_file* file = ps_as_file(s.file);
     int64_t drained = 0;
+    bool is_damaged = false;
     while (file->refs == 1 && file->body->kind == file_kind::decoder && ps_file_chain_delimited(file) &&
            (drained <= most_from_procedure || bottom(s)->kind != file_kind::proc_source)) {
         const int64_t rest = std::max<int64_t>(file->body->avail, 0);
@@ -405,15 +418,22 @@ ps_task image_job::drain(const image_source& s) const {
         drained += rest;
         const cont_frame* top = ctx->exec_top;
         const file_step filled = ps_file_fill(ctx, file);
-        if (filled == file_step::wait)
+        if (filled == file_step::wait) {
             co_await ps_step(wait(top));
-        else if (filled != file_step::ready)
+        } else if (filled != file_step::ready) {
+            is_damaged = filled == file_step::failed;
             break;
+        }
     }
+    if (is_damaged) // The rows that were shown may be wrong already.
+        rip_report_loss(ctx, loss_of_data);
+    else if (!lacks_rows || !has_filters_alone(s)) // otherwise the text that they decode may go on
+        co_return;
+    for (rip_status status = end_damaged(s); is_interrupted(status); status = end_damaged(s))
+        co_await ps_step(status);
 }
 
 ps_task image_job::run() {
-    const auto is_interrupted = [](rip_status s) { return s == rip_status::again || s == rip_status::input_wait; };
     if (has_image())
         co_await ps_step(image_colour_install(ctx, colour));
     const bool mask_comes_first = mask_precedes_image();
@@ -430,7 +450,8 @@ ps_task image_job::run() {
         rip_status got = rip_status::again;
         while (is_interrupted(got))
             got = co_await ps_step(read());
-        if (got == rip_status::handled && !from_document)
+        lacks_rows = got == rip_status::handled;
+        if (lacks_rows && !from_document)
             report_lost_rows();
         if (got != rip_status::ok)
             break;

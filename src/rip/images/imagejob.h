@@ -80,7 +80,7 @@ private:
     size_t whole_mask_bytes() const { return mask_row_bytes() * static_cast<size_t>(mask.height); }
     rip_status wait(const cont_frame* top) const;
     rip_status deliver();
-    ps_task drain(const image_source& s) const;
+    ps_task drain(const image_source& s);
     void take_image_row(const uint8_t* data);
     void take_mask_row(const uint8_t* data);
     void take_mask_samples(const uint8_t* data);
@@ -88,7 +88,7 @@ private:
     void unpack(const uint8_t* data, size_t component, size_t step, size_t first_sample, size_t count, uint8_t* out,
                 size_t out_step) const;
 
-    bool begun = false, drops = false;
+    bool begun = false, drops = false, lacks_rows = false;
     size_t source = 0;                     // the source that is read next
     ps_holder unended;                     // This filter still has to find the end of damaged data.
     int32_t image_rows = 0, mask_rows = 0; // the rows taken so far

@@ -185,8 +185,12 @@ void mergeControl(CPlotter& plotter) {
         code = uint8_t(given);
 }
 
-// In a plotter's job, this alone leads to the next page. A printer's page may go on in PCL, which also ends it.
+void beginPlot(CPlotter& plotter) { plotter.context.awaitsEnd = true; }
+
+// In a plotter's job, this alone leads to the next page. A printer's page may go on in PCL, which also ends it. Some
+// plots have nothing behind this.
 void advancePage(CPlotter& plotter) {
+    plotter.context.awaitsEnd = false;
     plotter.endsPage = plotter.context.config.startsInHpgl2 && !plotter.context.macros.isRunning();
 }
 
@@ -231,7 +235,7 @@ void hpgl2_reset_for_picture_frame(PCL5Context& context) {
 HPGL2Commands getConfigCommands() {
     constexpr int withoutEffect = inPolygon | whenLost | keepsDot | continuesLine;
     static constexpr HPGL2OpEntry rows[] = {
-        {"BP", withoutEffect, ignore}, // begin plot
+        {"BP", withoutEffect, beginPlot},
         {"CO", withoutEffect, comment},
         {"DF", inPolygon | whenLost, defaultValues},
         {"EC", withoutEffect, ignore}, // enable cutter

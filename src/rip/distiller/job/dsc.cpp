@@ -105,11 +105,7 @@ void dist_dsc_comment(dist_state& state, std::string_view text) {
     }
 }
 
-void dist_dsc_reset(dist_state& state) {
-    state.part<dsc_state>() = {};
-    state.params.ignored_orientation_comments = comment_page_orientation | comment_orientation;
-    state.params.rotate_landscape_to_portrait = state.params.rotate_portrait_to_landscape = 90;
-}
+void dist_dsc_reset(dist_state& state) { state.part<dsc_state>() = {}; }
 
 bool dist_dsc_in_embedded_document(dist_state& state) { return state.part<dsc_state>().documents.size() > 1; }
 

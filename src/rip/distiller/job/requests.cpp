@@ -97,10 +97,22 @@ rip_status start_job(dist_content& content) {
 
     state.params = {}; // An earlier job may have set its own.
     RETURN_IF_FAILED(dist_set_params(state, dist_default_params()));
+    state.params.ignored_orientation_comments = comment_page_orientation | comment_orientation;
+    state.params.rotate_landscape_to_portrait = state.params.rotate_portrait_to_landscape = 90;
     dist_dsc_reset(state);
     for (const dist_area* area : dist_areas())
         if (area->job_start)
             RETURN_IF_FAILED(area->job_start(state));
+    return rip_status::ok;
+}
+
+// Behind a program that has ended early, another one adds its pages to the file. What the first has said of its pages
+// holds no longer.
+rip_status next_program(dist_content& content) {
+    dist_state& state = content.state;
+    state.pages_before_program = state.pages_shown;
+    state.crop_box = state.next_crop_box = {};
+    dist_dsc_reset(state);
     return rip_status::ok;
 }
 
@@ -138,7 +150,8 @@ rip_status take_mark(dist_content& content) {
 // Answers true while a new page device would lose nothing, and the comments are the document's own.
 rip_status at_document_start(dist_content& content) {
     dist_state& state = content.state;
-    const bool has_page = state.pages_shown > 0 || state.page->holds_pages || state.page->marked;
+    const bool has_page =
+        state.pages_shown > state.pages_before_program || state.page->holds_pages || state.page->marked;
     return ps_push(content.ctx, ps_value::of_bool(!has_page && !dist_dsc_in_embedded_document(state)));
 }
 
@@ -268,6 +281,7 @@ const dist_request_row job_requests[] = {
      }},
     {"distlastpage", dist_end_last_page},
     {"distmark", take_mark},
+    {"distnextprogram", next_program},
     {"distrefreshparams", [](dist_content& c) { return dist_set_params(c.state, dist_dict(c.state.params.stored)); }},
     {"distreset",
      [](dist_content& c) {

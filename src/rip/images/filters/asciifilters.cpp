@@ -1,10 +1,12 @@
 // Hexadecimal and base-85 text, run lengths, and the encoder that changes nothing.
 #include "rip/images/filters/codecs.h"
 #include "rip/kernel/context.h"
+#include "rip/kernel/losses.h"
 #include "rip/kernel/numbers.h"
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace rip {
 
@@ -12,7 +14,16 @@ namespace {
 
 bool is_space(int c) { return c == ' ' || c == '\n' || c == '\r' || c == '\t' || c == '\f' || c == 0; }
 
+// A NUL is a blank, too, but nobody writes one into text. It stands where a disk or a transfer has lost something.
+void look_for_lost_text(rip_context* ctx, file_body& filter, unsigned c) {
+    if (c == 0 && !std::exchange(filter.damaged, true))
+        rip_report_loss(ctx, loss_of_data);
+}
+
 // ----- hexadecimal
+
+// Says whether data follow the wrong character that is read next. Several of them are a program.
+bool is_alone(const file_body& text) { return hex_digit(text.ptr[1]) >= 0 || text.ptr[1] == '>'; }
 
 class hex_decoder final : public decode_filter {
 public:
@@ -46,9 +57,18 @@ public:
                     if (digit >= 0)
                         room[made++] = static_cast<uint8_t>(digit << 4);
                     return file_step::end;
-                } else if (!is_space(*p)) {
+                } else if (is_space(*p)) {
+                    look_for_lost_text(ctx, *this, *p);
+                } else {
                     in.take(p - in.ptr);
-                    return fail(ctx, "Bad hex data");
+                    const file_step got = faults_to_pass > 0 ? input(ctx, 2) : file_step::end;
+                    if (got == file_step::end || (got == file_step::ready && !is_alone(in)))
+                        return fail(ctx, "Bad hex data");
+                    if (got != file_step::ready)
+                        return got;
+                    --faults_to_pass;
+                    p = in.ptr;
+                    end = p + in.avail;
                 }
             }
             in.take(p - in.ptr);
@@ -151,7 +171,9 @@ public:
                         return fail(ctx, "Bad ASCII data");
                     }
                     tilde = true;
-                } else if (!is_space(static_cast<int>(c))) {
+                } else if (is_space(static_cast<int>(c))) {
+                    look_for_lost_text(ctx, *this, c);
+                } else {
                     in.take(p - in.ptr);
                     return fail(ctx, "Bad ASCII data");
                 }
