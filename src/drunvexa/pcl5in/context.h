@@ -29,6 +29,7 @@ struct PCL5Config {
     int32_t symbolSet = symbolSetPC8;
     LineTermination lineTermination;
     bool startsInHpgl2 = false;
+    bool endsAtExit = false; // Behind the data, a universal exit leads to the next header. It ends the page, too.
     bool skipPrescribe = false;
     IMediaSizeResolver* mediaSizeResolver = nullptr;
     shared_ptr<IAbort> abort; // It may be null.

@@ -355,6 +355,16 @@ void runText(PCL5Context& context) {
     } while (input.peek() != escape && !input.atEnd() && !context.device.hasCompletedPages());
 }
 
+// Says whether the rest of the last page is missing, though its data end between two commands. Who sends text behind a
+// few commands may leave out the last reset, but not the end of the last line.
+bool lacksEnd(PCL5Context& context) {
+    if (!context.awaitsEnd || context.config.endsAtExit || !context.device.pageHasMarks())
+        return false;
+    uint8_t last = 0;
+    context.jobReader.getData()->readAt(context.jobReader.tell() - 1, {&last, 1});
+    return last != '\n';
+}
+
 void refuseCutShort(PCL5Context& context) {
     if (context.jobReader.atEnd()) // else a macro ends
         DIZ::reportLoss(lossOfPageEnd);
@@ -378,7 +388,7 @@ eRunResult pcl5_run_to_page(PCL5Context& context) {
     }
     pcl5_abandon_macro_definition(context);
     endOpenTransfers(context);
-    if (context.awaitsEnd && context.device.pageHasMarks())
+    if (lacksEnd(context))
         DIZ::reportLoss(lossOfPageEnd);
     pcl5_page_eject(context, eEject::ifMarked);
     return eRunResult::jobEnded;

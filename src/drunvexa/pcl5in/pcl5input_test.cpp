@@ -155,6 +155,8 @@ TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
                                      {"\033Ea", true}, // Its driver resets the printer at the end, too.
                                      {"\033Ea\033E", false},
                                      {"\033Ea\f", false},
+                                     {"\033Ea\r\n", false}, // a text file behind a few commands
+                                     {"\033Ea\033%-12345X@PJL EOJ\n\033%-12345X", false},
                                      {"a\033%0BBP;", true},
                                      {"\033Ea\033%0BBP;PG;", false}}) {
         CLossReport losses;

@@ -82,9 +82,11 @@ shared_ptr<IJobDocument> CPcl5Source::findNextDocument() {
     config.skipPrescribe = m_options.skipPrescribe;
     config.mediaSizeResolver = m_settings.mediaSizeResolver;
     config.abort = m_monitor ? m_monitor->getAbort() : nullptr;
+    const shared_ptr<CJobData> data = getDataOfNextJob();
+    config.endsAtExit = data != m_data;
     return new CRCObjectSingle<CPcl5Document>(
-        CPcl5Job{m_root, getDataOfNextJob(), m_reader.tell(), config, m_options.resourceStore->get()}, m_monitor,
-        m_settings, m_options);
+        CPcl5Job{m_root, data, m_reader.tell(), config, m_options.resourceStore->get()}, m_monitor, m_settings,
+        m_options);
 }
 
 } // namespace DrunVexa::pcl5
