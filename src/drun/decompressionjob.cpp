@@ -4,6 +4,7 @@
 #include "controller/losses.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domiccprofile.h"
+#include "platform/memory.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/file.h"
@@ -96,13 +97,17 @@ CDecompressionJob::CDecodedStream CDecompressionJob::decodeStream(const shared_p
     platform::work_budget& budget = m_context->work;
     budget = platform::work_budget(UINT64_MAX);
     const uint64_t before = budget.left();
-    const auto result =
+    auto result =
         copyFileToStream(*m_engine.getSession(), m_context, file, std::min(bytesNeeded, bytesExplained) + restRead);
     // Whoever misses rows tells of them.
     const auto copied = uint64_t(rip::ps_file_tell(rip::ps_as_file(file)));
     const bool isWhole = copied >= bytesNeeded;
-    if (!isWhole && copied >= bytesExplained)
+    if (!isWhole && copied >= bytesExplained) {
+        // The heap of each thread that fails so would keep the memory of the temporary store.
+        result.reset();
+        platform::return_freed_memory();
         throwError(errTooMuchWork, "a few bytes would fill the disk with samples");
+    }
     // No writer adds more than the rest that is checked: zeros of lost sectors may unpack to so much.
     const bool isDamaged = rip::filter_meets_damage_in_rest(m_context, rip::ps_as_file(file), restChecked) ||
                            rip::ps_file_fill(m_context, rip::ps_as_file(file)) == rip::file_step::ready;

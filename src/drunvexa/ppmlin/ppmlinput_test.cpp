@@ -298,14 +298,15 @@ TEST_F(PPMLInput, copiesRepeatTheirPagesAndCostNothing) {
                                          document(pages, "DocumentCopies='0'") + document(pages))))),
               "rbrbrbrb");
 
-    const std::string many = document(pages, "DocumentCopies='2000000000'");
+    const std::string many = document(pages, "DocumentCopies='500000'");
     const shared_ptr<IDocument> copies = open(package(ppml(job(many))))->getDocument(0);
-    ASSERT_EQ(copies->getNumPages(), 4'000'000'000u);
-    const shared_ptr<IPage> last = copies->getPage(3'999'999'999);
+    ASSERT_EQ(copies->getNumPages(), 1'000'000u);
+    const shared_ptr<IPage> last = copies->getPage(999'999);
     EXPECT_EQ(pictureOf(last->getContent())[15], 'b');
-    EXPECT_EQ(copies->getPage(3'999'999'999), last);
+    EXPECT_EQ(copies->getPage(999'999), last);
     EXPECT_NE(copies->getPage(1)->getDOMid(), last->getDOMid());
-    EXPECT_EQ(errorOf(package(ppml(job(many + many)))), "A general error occurred: invalid PPML file");
+    // A few bytes don't fill the disk with pages.
+    EXPECT_NE(errorOf(package(ppml(job(many + many)))).find("too many pages"), std::string::npos);
 }
 
 TEST_F(PPMLInput, aDocumentNeedsLittleMemory) {

@@ -304,8 +304,11 @@ CPlan::CPlan(const shared_ptr<IRAInputStream>& text, uint64_t mostMemory)
     const auto passDocument = [&](Document& document, OpenLevel& job) {
         OpenLevel& level = open(document, &job);
         const uint64_t pageCount = uint64_t(std::max(document.copies, 0)) * document.pages.size();
-        if (pageCount > UINT32_MAX - m_pageCount)
-            throwError(errGeneral, "invalid PPML file");
+        // A page of its own takes about so much memory while it is read. Copies take none, but they count as if they
+        // did: a few bytes could ask for pages that fill any disk. A million pages are always affordable.
+        constexpr uint64_t perPage = 768;
+        if (pageCount > std::min<uint64_t>(mostMemory / perPage, UINT32_MAX) - m_pageCount)
+            throwError(errTooMuchWork, "the PPML file has too many pages or copies for its size");
         m_documents.push_back({&document, &level, uint32_t(pageCount), m_pageCount});
         m_pageCount += uint32_t(pageCount);
         if (document.copies > 0)

@@ -283,6 +283,13 @@ std::unique_ptr<halftone_tile> stochastic_tile(const halftone_entry& e) {
 
 // ----- spot functions
 
+// Programs look up patterns in strings of bits, some with one direction negated, and would read beyond the string's end
+// for a point on the very side of the cell.
+float within_cell(float v) {
+    constexpr float edge = 1 - 0x1p-20F;
+    return std::clamp(v, -edge, edge);
+}
+
 constexpr int grid = 128; // samples along a cell's side, where the tile has more pixels than that
 
 struct spot_sampler {
@@ -442,8 +449,8 @@ struct tile_frame {
                 if (rip_status status = ps_ostack_reserve(ctx, 2); failed(status))
                     return status;
                 const device_point p = sampler->points[sampler->values.size()];
-                *++ctx->op = ps_value::of_real(p.x);
-                *++ctx->op = ps_value::of_real(p.y);
+                *++ctx->op = ps_value::of_real(within_cell(p.x));
+                *++ctx->op = ps_value::of_real(within_cell(p.y));
                 waits = true;
                 return entry.spot;
             }

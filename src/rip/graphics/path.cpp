@@ -167,9 +167,7 @@ rip_status path_append(rip_context* ctx, rip_path* target, rip_path* source) {
     if (target->flags & path_box_fixed && !(source->flags & path_box_fixed) &&
         !(box.x0 >= target->box.x0 && box.x1 <= target->box.x1 && box.y0 >= target->box.y0 && box.y1 <= target->box.y1))
         return rip_status::rangecheck;
-    if (target->count + source->count > target->capacity && !resize(ctx, target, target->count + source->count + 20))
-        return rip_status::VMerror;
-    if (!reserve_glyphs(ctx, target, source->glyph_count))
+    if (!reserve(ctx, target, source->count) || !reserve_glyphs(ctx, target, source->glyph_count))
         return rip_status::VMerror;
 
     if (target->empty())

@@ -89,6 +89,19 @@ TEST_F(Path, clipsInClipsAddNoPixels) {
     }
 }
 
+// Text becomes a path letter by letter, and a page may have a hundred thousand of them.
+TEST_F(Path, growsWithoutBeingCopiedForEachAppendedPart) {
+    build("m 1 1 l 9 1 l 9 9 h");
+    const ps_owner part = path_copy(ctx, ctx->gs->path, false), whole = path_copy(ctx, part, false);
+    int copies = 0;
+    for (int i = 0; i < 20'000; ++i) {
+        const uint32_t before = whole->capacity;
+        ASSERT_EQ(path_append(ctx, whole, part), rip_status::ok);
+        copies += whole->capacity != before;
+    }
+    EXPECT_LT(copies, 100);
+}
+
 TEST_F(Path, reversedTwiceIsItself) {
     for (int round = 0; round < 200; ++round) {
         buildRandom();

@@ -165,7 +165,9 @@ private:
     bool returns_to_start(vec a, vec start);
     bool segment(const piece& p);
     bool add(const piece& p);
-    bool cut();
+    bool has_room_for_corners(const piece& before, const piece& p, const piece& after) const;
+    size_t last_place_to_cut(size_t looked_at) const;
+    bool cut(size_t kept);
     bool is_wanted(float low, float high) const {
         return !(high < options.lowest_wanted || low > options.highest_wanted);
     }
@@ -408,21 +410,52 @@ bool stroker::add(const piece& p) {
     if (!options.may_cut || dash)
         return true;
     // Maps have long lines of which a strip of the page sees little, and plotted lines can have millions of points.
-    constexpr size_t most_pieces = 20'000, most_unwanted = 16;
+    constexpr size_t most_pieces = 20'000, few_unwanted = 16;
     unwanted = is_wanted(std::min(p.from.y, p.to.y), std::max(p.from.y, p.to.y)) ? 0 : unwanted + 1;
-    return (unwanted < most_unwanted && pieces.size() < most_pieces) || cut();
+    if (pieces.size() >= most_pieces) {
+        const size_t place = last_place_to_cut(most_pieces / 20);
+        return cut(place ? place : pieces.size() - 4);
+    }
+    if (unwanted == 0 || unwanted % few_unwanted != 0)
+        return true;
+    const size_t place = last_place_to_cut(few_unwanted);
+    return place == 0 || cut(place);
 }
 
-// Draws the pieces so far and goes on with the last few of them, so that what follows meets them in the same corners.
-bool stroker::cut() {
-    constexpr std::ptrdiff_t kept = 4;
+// True if the inner edges of this piece cross those of both its neighbours. In bends that are tighter than the pen they
+// can't all cross, and which of them do depends on the pieces before.
+bool stroker::has_room_for_corners(const piece& before, const piece& p, const piece& after) const {
+    const vec along = to_user(p.to - p.from);
+    const float n = length(along);
+    // Returns how much of the edge a corner takes, in halves of the pen's width.
+    const auto taken_by = [&](const piece& neighbour) {
+        const vec u = to_user(neighbour.to - neighbour.from);
+        const float m = length(u) * n, cosine = rip::dot(u, along);
+        return cosine > -m ? std::sqrt(std::max(m - cosine, 0.0F) / (m + cosine)) : INFINITY;
+    };
+    constexpr float margin = 2; // A line that is cut begins in the middle of its piece.
+    return n > margin * half * (taken_by(before) + taken_by(after));
+}
+
+// Finds the last one of so many pieces behind which the outline is the same whatever lies before. Returns 0 if there is
+// none.
+size_t stroker::last_place_to_cut(size_t looked_at) const {
+    const size_t count = pieces.size();
+    for (size_t i = count - 2; i > 0 && i + looked_at >= count; --i)
+        if (has_room_for_corners(pieces[i - 1], pieces[i], pieces[i + 1]))
+            return i;
+    return 0;
+}
+
+// Draws the pieces so far, and goes on with those from `kept` on.
+bool stroker::cut(size_t kept) {
     unwanted = 0;
     if (opening.empty()) {
         opening.assign(pieces.begin(), pieces.end());
     } else if (!outline_open(line_end::cut, line_end::cut)) {
         return false;
     }
-    pieces.erase(pieces.begin(), pieces.end() - kept);
+    pieces.erase(pieces.begin(), pieces.begin() + static_cast<std::ptrdiff_t>(kept));
     return true;
 }
 
@@ -752,18 +785,26 @@ bool stroker::begin_sides() {
 bool stroker::outline_closed() {
     if (!begin_sides())
         return true;
-    const piece &first = pieces.front(), &last = pieces.back();
+    const size_t count = pieces.size();
+    const auto next_of = [&](size_t i) -> const piece& { return pieces[i + 1 < count ? i + 1 : 0]; };
     vec next_left, next_right;
-    // The last corner decides where the first edges begin: go round it once without drawing.
-    left.first = last.from - last.pen.perp;
-    right.first = last.from + last.pen.perp;
-    join(left, right, last, first, next_left, next_right);
+    // The last corner decides where the first edges begin: go round it once without drawing. Where the pen has little
+    // room, the corners before it count, too.
+    size_t before = count - 1;
+    while (before > 0 && !has_room_for_corners(pieces[before - 1], pieces[before], next_of(before)))
+        --before;
+    if (before == 0)
+        before = count - 1;
+    left.first = pieces[before].from - pieces[before].pen.perp;
+    right.first = pieces[before].from + pieces[before].pen.perp;
+    for (size_t i = before; i < count; ++i)
+        join(left, right, pieces[i], next_of(i), next_left, next_right);
     left.clear();
     right.clear();
     left.first = next_left;
     right.first = next_right;
-    for (size_t i = 0; i < pieces.size(); ++i)
-        join(left, right, pieces[i], pieces[i + 1 < pieces.size() ? i + 1 : 0], next_left, next_right);
+    for (size_t i = 0; i < count; ++i)
+        join(left, right, pieces[i], next_of(i), next_left, next_right);
     return sink.begin(left.first) && contour_forward(left) && sink.close() && sink.begin_other_side(right.last()) &&
            contour_backward(right) && sink.close();
 }

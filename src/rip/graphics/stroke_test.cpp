@@ -31,6 +31,20 @@ struct Stroke : GraphicsTest {
         ps_unref(ctx, r);
         return text;
     }
+    // Compares the rows of the current path's stroke, from 0 to 200, with those that are drawn 25 at a time.
+    bool isSameInStrips() {
+        const ps_owner whole(ctx, regionOf(ctx->gs->path, fill_rule::stroke));
+        bool same = true;
+        for (int32_t first = 0; first < 200; first += 25) {
+            const ps_owner strip(ctx, region_new_rect(ctx, 0, first, 64, first + 25));
+            ps_owner<region*> drawn;
+            same &= path_to_region(ctx, ctx->gs->path, fill_rule::stroke, nullptr, strip, drawn) == rip_status::ok;
+            const ps_owner expected(ctx, region_intersect(ctx, whole, strip, region_result::owned));
+            const ps_owner found(ctx, region_intersect(ctx, drawn, strip, region_result::owned));
+            same &= region_equal(expected, found);
+        }
+        return same;
+    }
 };
 
 double distance(double px, double py, const path_slot& s) {
@@ -369,16 +383,20 @@ TEST_F(Stroke, hasTheSamePixelsInStrips) {
             text += " l " + std::to_string(x) + ' ' + std::to_string(y);
         }
         build(text + (round % 3 ? "" : " h"));
-        region* const whole = regionOf(ctx->gs->path, fill_rule::stroke);
-        for (int32_t first = 0; first < 200; first += 25) {
-            const ps_owner strip(ctx, region_new_rect(ctx, 0, first, 64, first + 25));
-            ps_owner<region*> drawn;
-            ASSERT_EQ(path_to_region(ctx, ctx->gs->path, fill_rule::stroke, nullptr, strip, drawn), rip_status::ok);
-            const ps_owner expected(ctx, region_intersect(ctx, whole, strip, region_result::owned));
-            const ps_owner found(ctx, region_intersect(ctx, drawn, strip, region_result::owned));
-            EXPECT_TRUE(region_equal(expected, found)) << round << " from row " << first;
+        EXPECT_TRUE(isSameInStrips()) << round;
+    }
+    for (int round = 0; round < 800; ++round) { // Rings begin within a bend that is tighter than the pen.
+        style(static_cast<float>(between(7, 9)), line_cap::butt, static_cast<line_join>(random() % 3));
+        const double radius = between(0.5, 3), turn = between(0.05, 0.2), lean = between(-0.1, 0.1);
+        const double start = between(3.2, 6.2);
+        std::string text;
+        for (double angle = start; angle < start + 6.2; angle += turn) {
+            const double middle = std::sin(angle) > 0 ? 170 : 20;
+            text += (text.empty() ? "m " : " l ") + std::to_string(32 + lean * middle + radius * std::cos(angle)) +
+                    ' ' + std::to_string(middle + radius * std::sin(angle));
         }
-        ps_unref(ctx, whole);
+        build(text + " h");
+        EXPECT_TRUE(isSameInStrips()) << text;
     }
 }
 
