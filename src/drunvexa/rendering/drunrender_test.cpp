@@ -622,6 +622,24 @@ TEST_F(Renderer, picturesGoOnBehindALostStrip) {
     EXPECT_EQ(render(gray, {0, 3, 2, 2}, 2, 2)[0], "00\n33\n");
 }
 
+// Another band may lie above the missing rows, and draws the same edges.
+TEST_F(Renderer, slantedPicturesKeepTheirEdgesWhereRowsAreMissing) {
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
+    const std::string samples(40 * 40, '\0');
+    const auto upperThird = [&](size_t bytes, double slant) {
+        const auto data = IInputStream::createFromMemory(root.get(), samples.data(), int64_t(bytes), true, false);
+        const auto image = IDOMPDFImage::create(root.get(), data, {}, {}, gray, 40, 40, 8);
+        page = IDOMFixedPage::create(root.get(), 12, 6);
+        page->appendChild(
+            IDOMPathNode::createImageRectangle(root.get(), image, {2, 1, 6, 4}, Matrix(1, slant, -slant, 1, 1, 0)));
+        std::vector<uint8_t> pixels = renderPixels(gray, {0, 0, 12, 6}, 480, 240);
+        pixels.resize(pixels.size() / 3);
+        return pixels;
+    };
+    for (const double slant : {0.01, 0.04, 0.07, 0.16}) // The edges go close by the centres of some pixels.
+        EXPECT_EQ(upperThird(samples.size() / 2, slant), upperThird(samples.size(), slant)) << slant;
+}
+
 // Pictures of one pixel, each cut out of a white area that takes a while to decode, lie in different bands.
 TEST_F(Renderer, bandsPayTogetherForPicturesCutOutOfLargeAreas) {
     const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());

@@ -1070,7 +1070,6 @@ rip_status dl_record_image_end(rip_context* ctx, display_list* list) {
         if (r->samples.written == 0)
             return rip_status::ok;
         r->image.height = r->image.height0 = r->samples.written;
-        r->outline.clear();
         r->samples.rows = r->samples.written;
         if (r->samples.waiting())
             RETURN_IF_FAILED(end_group(ctx, list, *r, r->samples));
