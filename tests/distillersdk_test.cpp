@@ -380,6 +380,9 @@ TEST_F(DistillerSDK, programsGoOnBehindDamagedImagesWhoseEndIsMarked) {
          true, "Compressed data is damaged; parts of it are wrong or missing"},
         {"/ASCIIHexDecode filter image\n" + std::string("00\0", 3) + digits + ">" + rest, true,
          "Compressed data is damaged; parts of it are wrong or missing"},
+        {"/DCTDecode filter image\n\xFF\xD8\xFF\xC3" + std::string("\0\4\xFF\xD9 oops \xFF\0\xFF\xD9", 14) + rest,
+         true},
+        {"/DCTDecode filter image\n\xFF\xD8\xFF\xC3" + std::string("\0\4\xFF\xD9", 4) + rest, false},
         {"/FlateDecode filter image\noops" + rest, false},
         {base85 + "image\n!!!!!!!!\x7f!!!!!" + rest + " 1 2 3 4 5 6 7 8 9 10 11 12 13 14 (~>)" + rest, false},
     };

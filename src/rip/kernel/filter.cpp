@@ -142,7 +142,10 @@ ps_value filter_find_end_of_damaged(rip_context* ctx, ps_file* file) {
         const file_body& f = *file->body;
         if (!ps_is_file(f.underlying) || (ps_is_file(program) && ps_as_file(program)->body == &f))
             break;
-        if (f.ends_itself == file_body::delimited::yes || f.name == "ASCII85Decode"_n)
+        // A JPEG image can be followed without being decoded, but only to its own end, not to that of a filter below
+        // it.
+        const bool is_jpeg = f.name == "DCTDecode"_n && ps_as_file(f.underlying)->body->kind != file_kind::decoder;
+        if (f.ends_itself == file_body::delimited::yes || f.name == "ASCII85Decode"_n || is_jpeg)
             found = file;
     }
     if (!found || file->body->kind == file_kind::proc_source)

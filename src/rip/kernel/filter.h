@@ -77,8 +77,9 @@ protected:
     bool holds_last_byte = false;
     // Readers get what one call of decode made, even when there is room and input for more.
     bool one_step_at_a_time = false;
-    // When this is set, hexadecimal and base-85 text is only searched for its end marker. Where so many characters come
-    // that are no data, or two in hexadecimal text, the marker is lost, too, and they belong to the program.
+    // When this is set, hexadecimal and base-85 text, or a JPEG image, is only searched for its end marker. Where so
+    // many characters come that are no data, or two in hexadecimal text, the marker is lost, too, and they belong to
+    // the program.
     int faults_to_pass = 0;
 
 private:

@@ -61,6 +61,8 @@ private:
     static constexpr int most_scans = 1000;
 
     progress next_row() override {
+        if (faults_to_pass > 0)
+            return find_end();
         try {
             for (;;) {
                 if (next_line < height && next_line < band_end) {
@@ -83,6 +85,28 @@ private:
         if (state == at::markers)
             return read_marker();
         return state == at::scan ? decode_band() : store_band();
+    }
+
+    // Follows an image that can't be decoded, from marker to marker.
+    progress find_end() {
+        drop_data();
+        for (;;) {
+            while (data.size() >= 2 && (data[0] != 0xff || data[1] == 0 || data[1] == 0xff || (data[1] & 0xf8) == 0xd0))
+                data = data.subspan(1);
+            const uint8_t code = data.size() >= 2 ? data[1] : 0;
+            if (code == 0xd9) {
+                data = data.subspan(2);
+                return progress::end;
+            }
+            const size_t length = data.size() >= 4 ? size_t{2} + (data[2] << 8 | data[3]) : 4;
+            if (code == 0xd8 || (data.size() < length && source_ended)) { // Another image may begin.
+                message = "The end of a damaged image is missing";
+                return progress::failed;
+            }
+            if (data.size() < length)
+                return progress::needs_data;
+            data = data.subspan(length);
+        }
     }
 
     // ----- the data as they came
