@@ -62,9 +62,17 @@ static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value v
     if (!is_stitching(object.get()))
         return object.release();
     const ps_value parts = pdf_dict_resolve_in_place(ctx, doc, dict, "Functions"_n);
-    if (!ps_is_array(parts) || !ps_is_array(ps_dict_get(dict, "Bounds"_n)))
+    const ps_value bounds = ps_dict_get(dict, "Bounds"_n);
+    if (!ps_is_array(parts) || !ps_is_array(bounds))
         return rip_status::typecheck;
     auto* array = parts.as<ps_array>();
+    // Some programs also give the end of the last part.
+    if (const uint32_t given = bounds.as<ps_array>()->length; given > 0 && given == array->length) {
+        ps_array* between = ps_array_subrange(ctx, bounds.as<ps_array>(), 0, given - 1);
+        if (!between)
+            return rip_status::VMerror;
+        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "Bounds"_n, between));
+    }
     if (array->length > left.parts)
         return rip_status::limitcheck;
     left.parts -= array->length;
