@@ -27,10 +27,10 @@ namespace {
 class CPPMLSource : public ISource {
 public:
     CPPMLSource(const shared_ptr<CDrunVexa>& root, const shared_ptr<IProgressMonitor>& monitor,
-                const shared_ptr<IInputStream>& stream, bool onlyDraws)
+                const shared_ptr<IInputStream>& stream, bool onlyDraws, uint32_t lastPage)
         : m_root(root), m_stream(stream), m_file(IInputStream::createRandomAccess(root.get(), stream)),
           m_package(root, m_file),
-          m_plan(m_package.openDocument(), platform::most_memory_for(m_package.getStoredSize())),
+          m_plan(m_package.openDocument(), platform::most_memory_for(m_package.getStoredSize()), lastPage),
           m_content(root, monitor ? monitor->getAbort() : nullptr, m_package, onlyDraws),
           m_firstPageId(dizNewUniqueID(m_plan.countAllPages())),
           m_documentMetadata(CDocumentLevelMetadata::create(root)) {
@@ -176,7 +176,7 @@ public:
             throwError(errBadArguments);
         shared_ptr<ISource> source;
         try {
-            source = new CRCObjectSingle<CPPMLSource>(m_root, m_monitor, stream, m_onlyDraws);
+            source = new CRCObjectSingle<CPPMLSource>(m_root, m_monitor, stream, m_onlyDraws, m_lastPage);
         } catch (const IEDLError&) {
             throwIfReadFailed(getReadState(stream)); // The package may be sound.
             throw;
@@ -189,12 +189,14 @@ public:
         return open(shared_ptr<IInputStream>(IInputStream::createFromFile(m_root.get(), path)));
     }
     void setOnlyDraws(bool onlyDraws) override { m_onlyDraws = onlyDraws; }
+    void setLastPage(uint32_t page) override { m_lastPage = page; }
     void setParameter(const CEDLString&, const CEDLString&) override {}
 
 private:
     const shared_ptr<CDrunVexa> m_root;
     const shared_ptr<IProgressMonitor> m_monitor;
     bool m_onlyDraws = false;
+    uint32_t m_lastPage = UINT32_MAX;
 };
 
 } // namespace

@@ -307,6 +307,8 @@ TEST_F(PPMLInput, copiesRepeatTheirPagesAndCostNothing) {
     EXPECT_NE(copies->getPage(1)->getDOMid(), last->getDOMid());
     // A few bytes don't fill the disk with pages.
     EXPECT_NE(errorOf(package(ppml(job(many + many)))).find("too many pages"), std::string::npos);
+    getInput<IInput>()->setLastPage(2); // But whoever wants a proof gets it.
+    EXPECT_EQ(open(package(ppml(job(many + many))))->getNumDocuments(), 2u);
 }
 
 TEST_F(PPMLInput, aDocumentNeedsLittleMemory) {

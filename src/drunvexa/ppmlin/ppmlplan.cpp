@@ -284,7 +284,7 @@ private:
 
 } // namespace
 
-CPlan::CPlan(const shared_ptr<IRAInputStream>& text, uint64_t mostMemory)
+CPlan::CPlan(const shared_ptr<IRAInputStream>& text, uint64_t mostMemory, uint32_t lastPage)
     : m_text(text, mostMemory), m_reader(m_text), m_root(m_reader.readDocument()), m_lastPlans(0, 64) {
     CDefinitions definitions;
     const auto open = [&](const Level& level, OpenLevel* outer) -> OpenLevel& {
@@ -305,9 +305,11 @@ CPlan::CPlan(const shared_ptr<IRAInputStream>& text, uint64_t mostMemory)
         OpenLevel& level = open(document, &job);
         const uint64_t pageCount = uint64_t(std::max(document.copies, 0)) * document.pages.size();
         // A page of its own takes about so much memory while it is read. Copies take none, but they count as if they
-        // did: a few bytes could ask for pages that fill any disk. A million pages are always affordable.
+        // did: a few bytes could ask for pages that fill any disk. A million pages are always affordable. Of a larger
+        // run, the first pages can still be had.
         constexpr uint64_t perPage = 768;
-        if (pageCount > std::min<uint64_t>(mostMemory / perPage, UINT32_MAX) - m_pageCount)
+        const uint64_t pagesSoFar = m_pageCount + pageCount;
+        if (pagesSoFar > UINT32_MAX || std::min<uint64_t>(pagesSoFar, lastPage) > mostMemory / perPage)
             throwError(errTooMuchWork, "the PPML file has too many pages or copies for its size");
         m_documents.push_back({&document, &level, uint32_t(pageCount), m_pageCount});
         m_pageCount += uint32_t(pageCount);

@@ -52,8 +52,9 @@ struct OpenLevel;
 // Any thread may call it.
 class CPlan {
 public:
-    // Reads the text once, and keeps it to read pages again.
-    CPlan(const DIZ::shared_ptr<DIZ::IRAInputStream>& text, uint64_t mostMemory);
+    // Reads the text once, and keeps it to read pages again. Only those up to the last page, counted from 1, are asked
+    // for.
+    CPlan(const DIZ::shared_ptr<DIZ::IRAInputStream>& text, uint64_t mostMemory, uint32_t lastPage);
     ~CPlan();
 
     size_t countDocuments() const { return m_documents.size(); }
