@@ -31,8 +31,9 @@ constexpr CFileKind kinds[] = {
 };
 
 const CFileKind* findKind(string_view content) {
-    // A PDF file may have other bytes before its header, and text may have a byte order mark or blanks.
-    if (content.find(kinds[0].start) != content.npos)
+    // A PDF file may have other bytes before its header, and text may have a byte order mark or blanks. But a package
+    // may hold a PDF file.
+    if (!content.starts_with("PK\3\4") && content.find(kinds[0].start) != content.npos)
         return &kinds[0];
     for (const size_t start : {size_t{0}, std::min(content.find_first_not_of("\xEF\xBB\xBF \t\r\n"), content.size())})
         for (const CFileKind& kind : kinds)

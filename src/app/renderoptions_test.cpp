@@ -123,6 +123,7 @@ TEST(FileKind, isToldWhereTheNameIsWrong) {
         {"a.ps", "showpage", ""},
         {"a.eps", "\xC5\xD0\xD3\xC6", ""},
         {"a.oxps", "PK\3\4", ""},
+        {"a.zip", "PK\3\4 a.pdf %PDF-1.4", ""},
         {"a.xps", "\n <html>", " begins like a web page or XML file, which can't be read"},
         {"a.pxl", "\x1b%-12345X@PJL", ""},
         {"a.zip", "", " is empty"},
