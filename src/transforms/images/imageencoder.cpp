@@ -368,11 +368,24 @@ private:
                                   m_compressions[kind == eMono && !oneBit ? eGray : kind], 0, false);
         }
         streams.output->close();
+        payForBlankRows(*frame, streams.getStoredBytes());
         if (format == eJPEG)
             return IDOMJPEGImage::create(getFactory(), streams.input);
         if (format == ePNG)
             return IDOMPNGImage::create(getFactory(), streams.input);
         return TIFF::create(getFactory(), streams.input);
+    }
+
+    // A few bytes may stand for gigabytes of blank rows, which each take their time to compress. Photographs and scans
+    // are never so much smaller than their samples.
+    void payForBlankRows(IImageFrame& frame, uint64_t length) const {
+        constexpr uint64_t usualRatio = 100;
+        const uint64_t size = uint64_t{frame.getRowBytes()} * frame.getHeight();
+        platform::work_budget work;
+        work.share(m_workOfPage, 0);
+        static_cast<void>(work.spend((size - std::min(size, length * usualRatio)) * platform::work_budget::per_byte));
+        static_cast<void>(work.settle());
+        throwIfSpent(work);
     }
 
     template<class T> void change(T& setting, T value) {
