@@ -80,6 +80,12 @@ PermanentResources PCL5Context::getPermanentResources() const {
     return {fonts.getPermanentFonts(), macros.getPermanent()};
 }
 
+uint8_t PCL5Context::getLastByte() const {
+    uint8_t last = 0;
+    jobReader.getData()->readAt(jobReader.tell() - 1, {&last, 1});
+    return last;
+}
+
 void PCL5Context::checkAbort() const {
     if (config.abort && config.abort->isAborted())
         DIZ::throwError(DIZ::errAborted);

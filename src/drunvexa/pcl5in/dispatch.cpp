@@ -356,13 +356,14 @@ void runText(PCL5Context& context) {
 }
 
 // Says whether the rest of the last page is missing, though its data end between two commands. Who sends text behind a
-// few commands may leave out the last reset, but not the end of the last line.
+// few commands may leave out the last reset, but not the end of the last line. The same holds for a plot and the end of
+// its last command.
 bool lacksEnd(PCL5Context& context) {
-    if (!context.awaitsEnd || context.config.endsAtExit || !context.device.pageHasMarks())
+    const bool awaitsEnd =
+        context.awaitsAdvance || (context.awaitsEnd && context.jobReader.tell() != context.endOfPlot);
+    if (!awaitsEnd || context.config.endsAtExit || !context.device.pageHasMarks())
         return false;
-    uint8_t last = 0;
-    context.jobReader.getData()->readAt(context.jobReader.tell() - 1, {&last, 1});
-    return last != '\n';
+    return context.getLastByte() != '\n';
 }
 
 void refuseCutShort(PCL5Context& context) {

@@ -158,7 +158,13 @@ TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
                                      {"\033Ea\r\n", false}, // a text file behind a few commands
                                      {"\033Ea\033%-12345X@PJL EOJ\n\033%-12345X", false},
                                      {"a\033%0BBP;", true},
-                                     {"\033Ea\033%0BBP;PG;", false}}) {
+                                     {"\033Ea\033%0BBP;PG;", false},
+                                     {"\033Ea\033%0BPD9,9;", false},
+                                     {"\033Ea\033%0BPD9,9;PU0,0", false},
+                                     {"\033Ea\033%0BPD9,9;\033%0A", false},
+                                     {"a\033%0BPD9,9", true},
+                                     {"a\033%0BPD9,9;P", true},
+                                     {"a\033%0BPD9,9;LBto", true}}) {
         CLossReport losses;
         const CLossScope scope(&losses);
         EXPECT_EQ(textOf(open(job)->getDocument(0)->getPage(0)->getContent()), "a@0,900");
