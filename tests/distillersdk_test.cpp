@@ -383,6 +383,12 @@ TEST_F(DistillerSDK, programsGoOnBehindDamagedImagesWhoseEndIsMarked) {
         {"/DCTDecode filter image\n\xFF\xD8\xFF\xC3" + std::string("\0\4\xFF\xD9 oops \xFF\0\xFF\xD9", 14) + rest,
          true},
         {"/DCTDecode filter image\n\xFF\xD8\xFF\xC3" + std::string("\0\4\xFF\xD9", 4) + rest, false},
+        // A procedure reads these.
+        {base85 + "/f exch def { f 4 string readstring pop } image\n!!!!!!!!\x7f!!!!!~>" + rest, true,
+         "Compressed data is damaged; parts of it are wrong or missing"},
+        {base85 + "/FlateDecode filter /f exch def { f 4 string readstring pop } image\nzzzzz~> f flushfile" + rest,
+         true, "Compressed data is damaged; parts of it are wrong or missing"},
+        {"/FlateDecode filter /f exch def { f 4 string readstring pop } image\noops" + rest, false},
         {"/FlateDecode filter image\noops" + rest, false},
         {base85 + "image\n!!!!!!!!\x7f!!!!!" + rest + " 1 2 3 4 5 6 7 8 9 10 11 12 13 14 (~>)" + rest, false},
     };

@@ -8,6 +8,7 @@
 #include "rip/kernel/filesystem.h"
 #include "rip/kernel/filter.h"
 #include "rip/kernel/littleendian.h"
+#include "rip/kernel/losses.h"
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/shortage.h"
 #include "rip/kernel/traces.h"
@@ -270,12 +271,36 @@ rip_status op_currentfile(rip_context* ctx, ps_object*) {
 
 // ----- reading
 
+// Says whether the program that is running goes on behind the file's data.
+bool lies_in_program(rip_context* ctx, const ps_file* file) {
+    const ps_value program = ps_current_file(ctx);
+    while (file->body->kind == file_kind::decoder && ps_is_file(file->body->underlying))
+        file = ps_as_file(file->body->underlying);
+    return ps_is_file(program) && ps_as_file(program)->body == file->body;
+}
+
+// Fills the file's empty buffer. Damaged data within the program end like sound ones if their end can be found, so that
+// the program isn't lost with them.
+file_step fill_to_read(rip_context* ctx, ps_file* file, ps_file*& unended) {
+    if (!unended) {
+        const file_step step = file->body->error ? file_step::failed : ps_file_fill(ctx, file);
+        if (step != file_step::failed)
+            return step;
+    }
+    if (!unended && !lies_in_program(ctx, file))
+        return file_step::failed;
+    const file_step passed = filter_pass_damaged(ctx, file, unended);
+    if (passed == file_step::end)
+        rip_report_loss(ctx, loss_of_data);
+    return passed;
+}
+
 struct read_operation : file_operation {
-    rip_status run(rip_context* ctx) const {
+    ps_file* unended; // See filter_pass_damaged.
+
+    rip_status run(rip_context* ctx) {
         file_body* f = file->body;
-        if (f->error)
-            return rip_status::ioerror;
-        file_step step = f->avail > 0 ? file_step::ready : ps_file_fill(ctx, file);
+        file_step step = f->avail > 0 && !unended ? file_step::ready : fill_to_read(ctx, file, unended);
         if (step == file_step::wait)
             return rip_status::process_wait;
         if (step == file_step::failed)
@@ -299,7 +324,7 @@ struct read_operation : file_operation {
 rip_status op_read(rip_context* ctx, ps_object*) {
     if (rip_status status = need_file(ctx, ctx->op, attr_read); failed(status))
         return status;
-    read_operation read{{ps_as_file(*ctx->op--), nullptr}};
+    read_operation read{{ps_as_file(*ctx->op--), nullptr}, nullptr};
     return run_or_wait(ctx, read, "read"_n);
 }
 
@@ -310,11 +335,12 @@ struct read_string_operation : file_operation {
     read_kind kind;
     int digit; // the first one of a byte, or -1
     uint32_t filled;
+    ps_file* unended; // See filter_pass_damaged.
 
     rip_status run(rip_context* ctx) {
         file_body* f = file->body;
-        while (!f->error) {
-            if (f->avail > 0) {
+        for (;;) {
+            if (f->avail > 0 && !f->error && !unended) {
                 rip_status status = transfer(f);
                 if (failed(status))
                     return status;
@@ -323,11 +349,11 @@ struct read_string_operation : file_operation {
             }
             if (kind < read_line && filled == string->length)
                 return finish(ctx, true);
-            file_step step = ps_file_fill(ctx, file);
+            file_step step = fill_to_read(ctx, file, unended);
             if (step == file_step::wait)
                 return rip_status::process_wait;
             if (step == file_step::failed)
-                break;
+                return rip_status::ioerror;
             if (step == file_step::end) {
                 if (digit >= 0)
                     string->bytes[filled++] = static_cast<uint8_t>(digit << 4);
@@ -337,7 +363,6 @@ struct read_string_operation : file_operation {
                 return finish(ctx, false);
             }
         }
-        return rip_status::ioerror;
     }
 
 private:
@@ -415,7 +440,7 @@ rip_status op_readstring(rip_context* ctx, ps_object* self) {
         return rip_status::rangecheck;
     if (rip_status status = need_file(ctx, ctx->op - 1, attr_read); failed(status))
         return status;
-    read_string_operation read{{ps_as_file(ctx->op[-1]), string}, kind, -1, 0};
+    read_string_operation read{{ps_as_file(ctx->op[-1]), string}, kind, -1, 0, nullptr};
     ctx->op -= 2;
     return run_or_wait(ctx, read, static_cast<ps_operator*>(self)->name);
 }
@@ -426,7 +451,8 @@ rip_status op_read_packed_line(rip_context* ctx, ps_object* self) {
     if (!ps_is_file(file))
         return rip_status::ioerror;
     const auto* op = static_cast<ps_operator*>(self);
-    read_string_operation read{{ps_ref(file).as<ps_file>(), ps_ref(op->data).as<ps_string>()}, read_packed_line, -1, 0};
+    read_string_operation read{
+        {ps_ref(file).as<ps_file>(), ps_ref(op->data).as<ps_string>()}, read_packed_line, -1, 0, nullptr};
     return run_or_wait(ctx, read, op->name);
 }
 
