@@ -604,23 +604,26 @@ std::string_view skip_to_program(std::string_view text) {
     }
 }
 
-// Skips the rest of a job that has ended early. The answer tells whether the program of another job follows behind an
-// end of transmission. After an endless one no other is begun.
+constexpr size_t longest_header = 1 << 16;
+
+// Skips the rest of a job that has ended. The answer tells whether the program of another job follows behind an end of
+// transmission. After an endless one no other is begun.
 struct next_program_operation : file_operation {
     rip_status run(rip_context* ctx) const {
-        constexpr size_t longest_header = 1 << 16; // with the program's first line
         file_body* f = file->body;
-        rip_set_job_state(ctx, job_state::flushing);
         const bool is_endless = ctx->work.is_spent() || mem_was_excessive(ctx) || mem_was_short(ctx);
         for (bool at_end = f->closed;;) {
             std::string_view text(reinterpret_cast<const char*>(f->ptr),
                                   static_cast<size_t>(std::max<int64_t>(f->avail, 0)));
             const size_t found = is_endless ? text.npos : text.find('\x04');
-            if (found != text.npos && (at_end || text.size() - found >= longest_header)) {
+            const std::optional<bool> follows =
+                found == text.npos ? std::nullopt : ps_program_follows(text.substr(found), at_end);
+            if (!text.empty() && (found != 0 || follows == false)) // A job that has run to its end skips nothing.
+                rip_set_job_state(ctx, job_state::flushing);
+            if (follows) {
                 text = skip_to_program(text.substr(found, longest_header));
                 f->take(reinterpret_cast<const uint8_t*>(text.data()) - f->ptr);
-                // An encapsulated file is a picture on a page of the job that has failed.
-                if (text.starts_with("%!") && text.substr(0, text.find_first_of("\r\n")).find("EPSF-") == text.npos)
+                if (*follows)
                     return ps_push(ctx, ps_true);
             } else {
                 f->take(static_cast<int64_t>(std::min(found, text.size())));
@@ -891,6 +894,16 @@ rip_status op_filenameforall(rip_context* ctx, ps_object*) {
 }
 
 } // namespace
+
+std::optional<bool> ps_program_follows(std::string_view text, bool at_end) {
+    constexpr size_t longest_line = 256;
+    const std::string_view program = skip_to_program(text.substr(0, longest_header));
+    const std::string_view line = program.substr(0, std::min(program.find_first_of("\r\n"), longest_line));
+    if (line.size() == program.size() && !at_end && text.size() < longest_header)
+        return std::nullopt;
+    // An encapsulated file is a picture on a page of the job that it stands in.
+    return line.starts_with("%!") && line.find("EPSF-") == line.npos;
+}
 
 uint32_t ps_unpack_line(uint8_t* bytes, uint32_t length) {
     uint32_t in = 0, out = 0;
