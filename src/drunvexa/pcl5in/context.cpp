@@ -80,10 +80,11 @@ PermanentResources PCL5Context::getPermanentResources() const {
     return {fonts.getPermanentFonts(), macros.getPermanent()};
 }
 
-uint8_t PCL5Context::getLastByte() const {
-    uint8_t last = 0;
-    jobReader.getData()->readAt(jobReader.tell() - 1, {&last, 1});
-    return last;
+std::string PCL5Context::getLastBytes(size_t count) const {
+    const int64_t end = jobReader.tell(), start = std::max(end - int64_t(count), jobReader.getData()->getStart());
+    std::string bytes(size_t(end - start), '\0');
+    bytes.resize(jobReader.getData()->readAt(start, {reinterpret_cast<uint8_t*>(bytes.data()), bytes.size()}));
+    return bytes;
 }
 
 void PCL5Context::checkAbort() const {

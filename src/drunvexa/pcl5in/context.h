@@ -52,8 +52,8 @@ struct PCL5Context {
     PermanentResources getPermanentResources() const;
     // Throws errAborted when the caller has aborted the job.
     void checkAbort() const;
-    // Returns the byte before the job reader's position.
-    uint8_t getLastByte() const;
+    // Returns the bytes before the job reader's position, or fewer at the start of the data.
+    std::string getLastBytes(size_t count) const;
     // Has the job go on in HP-GL/2, with the plotter's defaults.
     void insertHpgl2Start();
 

@@ -8,6 +8,8 @@
 
 #include "controller/losses.h"
 
+#include <algorithm>
+
 namespace DrunVexa::pcl5 {
 
 namespace {
@@ -356,14 +358,17 @@ void runText(PCL5Context& context) {
 }
 
 // Says whether the rest of the last page is missing, though its data end between two commands. Who sends text behind a
-// few commands may leave out the last reset, but not the end of the last line. The same holds for a plot and the end of
-// its last command.
+// few commands may leave out the last reset, but not the end of the last line. Others leave it out behind a picture or
+// a plot.
 bool lacksEnd(PCL5Context& context) {
     const bool awaitsEnd =
         context.awaitsAdvance || (context.awaitsEnd && context.jobReader.tell() != context.endOfPlot);
     if (!awaitsEnd || context.config.endsAtExit || !context.device.pageHasMarks())
         return false;
-    return context.getLastByte() != '\n';
+    const std::string end = context.getLastBytes(4);
+    // DOS puts its mark (^Z) behind files that it joins. Pictures end with "ESC * r B" or C, plots put back their pen.
+    constexpr std::string_view usualEnds[] = {"\n", "\x1A", "*rB", "*rC", "*rbC", "SP;", "SP0;"};
+    return std::ranges::none_of(usualEnds, [&](std::string_view usual) { return end.ends_with(usual); });
 }
 
 void refuseCutShort(PCL5Context& context) {

@@ -618,7 +618,7 @@ struct next_program_operation : file_operation {
             const size_t found = is_endless ? text.npos : text.find('\x04');
             const std::optional<bool> follows =
                 found == text.npos ? std::nullopt : ps_program_follows(text.substr(found), at_end);
-            if (!text.empty() && (found != 0 || follows == false)) // A job that has run to its end skips nothing.
+            if (found != 0 || follows == false) // else the job has run to its end
                 rip_set_job_state(ctx, job_state::flushing);
             if (follows) {
                 text = skip_to_program(text.substr(found, longest_header));
@@ -646,6 +646,16 @@ rip_status op_nextprogram(rip_context* ctx, ps_object*) {
     if (f->ptr > f->base && f->ptr[-1] == '\x04') // The scanner has taken it with the word that has failed.
         f->take(-1);
     return run_or_wait(ctx, next, "flushfile"_n);
+}
+
+// file .hasrest bool: whether a program has ended before its file, since that of another job follows
+rip_status op_hasrest(rip_context* ctx, ps_object*) {
+    if (rip_status status = need_file(ctx, ctx->op, 0); failed(status))
+        return status;
+    const file_body* f = ps_as_file(*ctx->op)->body;
+    const bool has_rest = !f->closed && f->avail > 0;
+    ps_pop(ctx);
+    return ps_push(ctx, ps_value::of_bool(has_rest));
 }
 
 rip_status op_resetfile(rip_context* ctx, ps_object*) {
@@ -898,7 +908,7 @@ rip_status op_filenameforall(rip_context* ctx, ps_object*) {
 std::optional<bool> ps_program_follows(std::string_view text, bool at_end) {
     constexpr size_t longest_line = 256;
     const std::string_view program = skip_to_program(text.substr(0, longest_header));
-    const std::string_view line = program.substr(0, std::min(program.find_first_of("\r\n"), longest_line));
+    const std::string_view start = program.substr(0, longest_line), line = start.substr(0, start.find_first_of("\r\n"));
     if (line.size() == program.size() && !at_end && text.size() < longest_header)
         return std::nullopt;
     // An encapsulated file is a picture on a page of the job that it stands in.
@@ -943,6 +953,7 @@ const operator_row file_operators[] = {
     {"filenameforall", op_filenameforall},
     {"fileposition", op_fileposition},
     {"flushfile", op_flushfile},
+    {".hasrest", op_hasrest},
     {".nextprogram", op_nextprogram},
     {"read", op_read},
     {"readhexstring", op_readstring, read_hex},

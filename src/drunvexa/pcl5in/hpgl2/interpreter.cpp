@@ -88,7 +88,8 @@ eExit scanEscape(CScanner& scanner) {
 
 // Tells a plot that was cut off from one without the semicolon behind its last command, which only puts the pen away.
 bool endsWithinCommand(const CPlotter& plotter, std::string_view lastCommand, bool hasParameters) {
-    const uint8_t last = plotter.context.getLastByte();
+    const std::string bytes = plotter.context.getLastBytes(1);
+    const uint8_t last = bytes.empty() ? 0 : uint8_t(bytes.back());
     const bool hasEnd = last <= ' ' || last == ';' || last == plotter.env.characters.terminator;
     const bool putsPenAway =
         lastCommand == "PU" || lastCommand == "SP" || (lastCommand == "PA" && !plotter.env.penDown);
