@@ -417,7 +417,7 @@ TEST_F(PSOutput, anImageThatComesAgainIsWrittenOnce) {
 // It is read anew for each place, but compressed only as large as the place is.
 TEST_F(PSOutput, aLargeImageMayNotComeAgainForHours) {
     const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000000");
-    for (const int places : {120, 600}) {
+    for (const int places : {120, 1200}) {
         CEDLString marks;
         for (int i = 0; i < places; ++i)
             marks += "q 4 0 0 2 0 0 cm /I Do Q ";
