@@ -414,7 +414,7 @@ TEST_F(PSOutput, anImageThatComesAgainIsWrittenOnce) {
     EXPECT_EQ(countOf(write(pages), "%%BeginData"), 35);
 }
 
-// It is read anew for each place, but compressed only as large as the place is.
+// It is read anew for each place.
 TEST_F(PSOutput, aLargeImageMayNotComeAgainForHours) {
     const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000000");
     for (const int places : {120, 1200}) {
