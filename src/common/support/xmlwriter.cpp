@@ -73,14 +73,18 @@ CXMLWriter::~CXMLWriter() = default;
 void CXMLWriter::finish() {
     if (m_depth == 0)
         m_buffer += '\n';
-    m_stream->completeWriteStringOrThrow(std::exchange(m_buffer, {}));
+    flush();
+}
+
+void CXMLWriter::flush() {
+    m_stream->completeWriteStringOrThrow(m_buffer);
+    m_flushed += m_buffer.size();
+    m_buffer.clear();
 }
 
 void CXMLWriter::flushIfFull() {
-    if (m_buffer.size() < bufferSize)
-        return;
-    m_stream->completeWriteStringOrThrow(m_buffer);
-    m_buffer.clear();
+    if (m_buffer.size() >= bufferSize)
+        flush();
 }
 
 void CXMLWriter::appendName(std::string_view name) {

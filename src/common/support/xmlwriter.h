@@ -5,6 +5,7 @@
 #include "controller/ircobject.h"
 
 #include <span>
+#include <utility>
 #include <vector>
 
 namespace DIZ {
@@ -29,6 +30,8 @@ public:
     ~CXMLWriter();
     // Writes what is still buffered to the stream.
     void finish();
+    // Returns how many bytes of markup were made since the last call.
+    uint64_t takeNewBytes() { return countBytes() - std::exchange(m_taken, countBytes()); }
 
     void startElement(std::string_view name);
     void endElement();
@@ -59,11 +62,14 @@ private:
     void appendName(std::string_view name);
     void closeStartTag();
     void startLine();
+    void flush();
     void flushIfFull();
+    uint64_t countBytes() const { return m_flushed + m_buffer.size(); }
 
     shared_ptr<IOutputStream> m_stream;
     size_t m_depth = 0; // These elements are open in the writer that the text is for.
     CEDLString m_buffer;
+    uint64_t m_flushed = 0, m_taken = 0; // bytes
     std::vector<COpenElement> m_open;
     bool m_inStartTag = false;
 };

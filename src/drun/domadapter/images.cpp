@@ -59,7 +59,7 @@ uint64_t workToDecode(const shared_ptr<IDOMImage>& image, uint64_t pixels, uint6
 // cache that keeps them. If that were asked, the price of an image would depend on their number.
 bool wasUsed(CPageContext& page, const shared_ptr<IDOMImage>& image, uint64_t bytes) {
     uint64_t key = 0;
-    if (page.output || !image->hash(key))
+    if (!image->hash(key))
         return false;
     if (page.usedImages.get(key))
         return true;
@@ -80,6 +80,12 @@ struct CRowWork {
 
     static CRowWork of(CPageContext& page, const shared_ptr<IDOMImage>& image, IImageFrame& frame) {
         constexpr uint64_t perKeptRow = 100, keptBytesInUnit = 2;
+        if (page.output) { // The rows may be made of a far finer image. The device counts how it compresses them.
+            const uint64_t all = frame.getSourceBytes(), bytes = all / std::max(frame.getHeight(), 1U);
+            const uint64_t pixels = frame.getWidth() * bytes / std::max<uint64_t>(frame.getRowBytes(), 1);
+            const uint64_t work = perKeptRow + (wasUsed(page, image, all) ? bytes : workToDecode(image, pixels, bytes));
+            return {work, work};
+        }
         const uint64_t bytes = frame.getRowBytes();
         if (wasUsed(page, image, bytes * frame.getHeight()))
             return {perKeptRow + bytes / keptBytesInUnit, 0};
@@ -688,6 +694,16 @@ CPaintTask CImages::paintImage(IDOMImageBrush& brush, const CColorManagement& ma
     return m_page.writesPDF() ? writeImage(&brush, management) : paintRows(brush, management);
 }
 
+// A written page may show any number of photographs and scans: the data of each make room for its samples, however
+// often it is painted.
+void CImages::makeRoomFor(const shared_ptr<IDOMImage>& image, IImageFrame* frame) {
+    constexpr uint64_t samplesPerByte = 100; // Each sample takes no more than a hundredth of a byte's room.
+    uint64_t key = 0;
+    if (frame && image->hash(key) && m_page.findings.imagesWithRoom.insert(key).second)
+        m_ctx->work.add_input(
+            std::min(image->countStoredBytes(m_page.factory), frame->getSourceBytes() / samplesPerByte));
+}
+
 CPaintTask CImages::paintRows(IDOMImageBrush& brush, const CColorManagement& management) {
     if (const auto layers = brush.getOptionalContent(); layers && m_page.hides(*layers))
         co_return;
@@ -702,6 +718,10 @@ CPaintTask CImages::paintRows(IDOMImageBrush& brush, const CColorManagement& man
     }
     co_await engine(spendOnOpening(m_ctx, parts.shown, parts.picture.get()));
     co_await engine(spendOnOpening(m_ctx, parts.source, parts.mask.get()));
+    if (m_page.output) {
+        makeRoomFor(parts.shown, parts.picture.get());
+        makeRoomFor(parts.source, parts.mask.get());
+    }
     if (m_page.writesPostScript())
         parts.reuseKey = reuseKeyOf(*m_page.output, brush);
     if (parts.soft)

@@ -679,10 +679,10 @@ CPaintTask CBrushes::setUncoloredPattern(const CTiling& tiling) {
     co_await engine(ps_exec(m_ctx, "setcolor"_xn));
 }
 
-// Equal functions are shared by the shadings that are drawn, and so are the colours that the engine makes with them.
+// Shadings share equal functions, and so the colours that the engine makes with them.
 ps_value CBrushes::shadingFunctionOf(const shared_ptr<IDOMFunction>& function, const IDOMColorSpace* scaled) {
     uint64_t hash = 0;
-    if (m_page.output || !function->hash(hash))
+    if (!function->hash(hash))
         return shadingFunction(m_ctx, function, scaled);
     CCacheKey key;
     key.add(hash);

@@ -157,8 +157,17 @@ TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
                                      {"\033Ea\f", false},
                                      {"\033Ea\r\n", false}, // a text file behind a few commands
                                      {"\033Ea\033%-12345X@PJL EOJ\n\033%-12345X", false},
+                                     {"\033Ea\x1A", false}, // DOS has joined files
+                                     {"\033Ea\033*rB", false},
+                                     {"\033Ea\033%0BSP0;", false},
                                      {"a\033%0BBP;", true},
-                                     {"\033Ea\033%0BBP;PG;", false}}) {
+                                     {"\033Ea\033%0BBP;PG;", false},
+                                     {"\033Ea\033%0BPD9,9;", false},
+                                     {"\033Ea\033%0BPD9,9;PU0,0", false},
+                                     {"\033Ea\033%0BPD9,9;\033%0A", false},
+                                     {"a\033%0BPD9,9", true},
+                                     {"a\033%0BPD9,9;P", true},
+                                     {"a\033%0BPD9,9;LBto", true}}) {
         CLossReport losses;
         const CLossScope scope(&losses);
         EXPECT_EQ(textOf(open(job)->getDocument(0)->getPage(0)->getContent()), "a@0,900");

@@ -116,10 +116,11 @@ float CXPSDOMNodeSerializer::getGroupOpacity(const IDOMTransparencyGroup& group)
 }
 
 // XPS has no forms, and a few kilobytes of them can stand for billions of elements. What the page shows for the first
-// time is bounded by the document itself.
-void CXPSDOMNodeSerializer::countRepeatedNode() {
-    constexpr uint64_t perElement = 5 * platform::work_budget::per_mark;
-    if (!m_budget.spend(perElement))
+// time is bounded by the document itself. But marks may share a clip or an outline of any length, which is written anew
+// for each. The budget suffices for 6 GB of markup, and no reader opens such a page.
+void CXPSDOMNodeSerializer::countNode(bool isRepeated) {
+    constexpr uint64_t perElement = 5 * platform::work_budget::per_mark, perByte = 2 * platform::work_budget::per_byte;
+    if (!m_budget.spend((isRepeated ? perElement : 0) + m_xml.takeNewBytes() * perByte))
         throwError(errTooMuchWork, "forms or patterns show each other too often");
 }
 
@@ -180,10 +181,14 @@ CXPSDOMNodeSerializer::CLevel CXPSDOMNodeSerializer::startCharPathGroup(const ID
     return {nullptr, state, 1};
 }
 
-// Writes a mark whole. Of a container it writes the start, and gives what is to follow.
-std::optional<CXPSDOMNodeSerializer::CLevel> CXPSDOMNodeSerializer::startNode(const IDOMNode& node, CState state) {
-    if (state.isRepeated)
-        countRepeatedNode();
+std::optional<CXPSDOMNodeSerializer::CLevel> CXPSDOMNodeSerializer::startNode(const IDOMNode& node,
+                                                                              const CState& state) {
+    std::optional<CLevel> inner = writeNode(node, state);
+    countNode(state.isRepeated);
+    return inner;
+}
+
+std::optional<CXPSDOMNodeSerializer::CLevel> CXPSDOMNodeSerializer::writeNode(const IDOMNode& node, CState state) {
     switch (node.getNodeType()) {
     case eNodePath:
         serializePath(static_cast<const IDOMPathNode&>(node), state);

@@ -85,9 +85,11 @@ private:
     void declareExtensions(DIZ::IDOMFixedPage& page);
     void serializeNodes(CLevel level);
     std::optional<CState> followEdges(const DIZ::IDOMNode& node, CLevel& level);
-    std::optional<CLevel> startNode(const DIZ::IDOMNode& node, CState state);
+    // Writes a mark whole. Of a container it writes the start, and gives what is to follow.
+    std::optional<CLevel> startNode(const DIZ::IDOMNode& node, const CState& state);
+    std::optional<CLevel> writeNode(const DIZ::IDOMNode& node, CState state);
     void startCanvas(const CCanvas& canvas, CState& state);
-    void countRepeatedNode();
+    void countNode(bool isRepeated);
     CLevel startFormInstance(const DIZ::IDOMFormInstance& instance, CState state);
     CLevel startCharPathGroup(const DIZ::IDOMCharPathGroup& group, CState state);
     float getGroupOpacity(const DIZ::IDOMTransparencyGroup& group) const;

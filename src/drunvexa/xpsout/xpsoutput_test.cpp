@@ -448,15 +448,26 @@ TEST_F(XPSOutput, whatRepeatsWithoutEndIsRefused) {
     const Assembly nested = openPDF(forms);
     EXPECT_EQ(errorOf([&] { write(nested); }), errTooMuchWork);
 
-    CEDLString annotations, marks;
+    CEDLString annotations, marks, area;
     for (int i = 0; i < 1000; ++i) {
         annotations += "10 0 R ";
         marks += "0 0 9 9 re f ";
+        area += std::to_string(i % 50) + " 0 9 9 re ";
     }
     const Assembly stamped = openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[" + annotations + "]>>"},
                                       {10, "<</Type/Annot/Subtype/Stamp/F 4/Rect[0 0 72 144]/AP<</N 11 0 R>>>>"},
                                       {11, stream(marks, form)}});
     EXPECT_EQ(errorOf([&] { write(stamped); }), errTooMuchWork);
+
+    // A few marks can hold megabytes of points.
+    CEDLString places;
+    for (int i = 0; i < 1000; ++i)
+        places += "/X Do ";
+    const Assembly outlined =
+        openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</X 10 0 R>>>>>>"},
+                 {4, stream(places)},
+                 {10, stream(area + "W n 0 0 9 9 re f", form)}});
+    EXPECT_EQ(errorOf([&] { write(outlined); }), errTooMuchWork);
 }
 
 // A page may have a million marks with hard edges, and each canvas around them takes as much memory as the mark.
