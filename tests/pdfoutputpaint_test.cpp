@@ -786,6 +786,31 @@ TEST_F(PDFOutputPaint, alphaBecomesTheImagesSoftMask) {
     EXPECT_PRED_FORMAT2(IsSubstring, "smask", written.run("pdfimages -list \"$F\""));
 }
 
+// Each mask shows two marks through the one before. If every use had a mask of its own, the file would never end.
+TEST_F(PDFOutputPaint, brushesThatMaskEachOthersMarksAreWrittenOnce) {
+    const platform::scoped_environment second("VEXA_WORK_BUDGET", "1000000000");
+    const Rect all{0, 0, 8, 2};
+    for (const int levels : {2, 24}) {
+        const PDFFile written = writeNodes([&](IDOMGroup& page) {
+            const auto red = IDOMSolidColorBrush::create(factory, rgb(1, 0, 0));
+            shared_ptr<IDOMNode> content = box({1, 0, 4, 2}, red);
+            for (int i = 0; i < levels; ++i) {
+                const auto mask = IDOMVisualBrush::create(factory, content, all, all);
+                content = IDOMGroup::create(factory);
+                for (const Rect& place : {Rect{0, 0, 3, 2}, Rect{3, 0, 5, 2}}) {
+                    const auto mark = box(place, red);
+                    mark->setOpacityMask(mask);
+                    content->appendChild(mark);
+                }
+            }
+            page.appendChild(content);
+        });
+        EXPECT_EQ(written.messages, "") << levels;
+        if (levels == 2) // Other readers draw each use.
+            EXPECT_EQ(written.picture(), ".RRRR.../.RRRR...");
+    }
+}
+
 TEST_F(PDFOutputPaint, aHardMaskLeavesTheOpacityMask) {
     const PDFFile written = writeNodes([this](IDOMGroup& page) {
         const Rect all{0, 0, 8, 2};

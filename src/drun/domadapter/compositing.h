@@ -60,6 +60,7 @@ private:
     CPaintTask setOpacityMask(shared_ptr<IDOMBrush> mask, Rect area);
     CPaintTask drawSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area);
     CPaintTask drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area);
+    shared_ptr<IDOMSoftMaskBrush> findWrittenMask(shared_ptr<IDOMBrush> brush, const Rect& area);
     CPaintTask writeSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area);
     CPaintTask captureSoftMask(IDOMSoftMaskBrush& mask, Rect deviceArea, int32_t id);
 

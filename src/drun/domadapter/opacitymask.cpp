@@ -33,16 +33,9 @@ bool encloses(const Rect& outer, const Rect& inner) {
 // Names the mask in the transparency parameters, which the caller puts back.
 CPaintTask CCompositing::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) {
     shared_ptr<IDOMSoftMaskBrush> mask = dynamicCast<IDOMSoftMaskBrush>(brush);
-    if (!mask) {
-        // MuPDF 1.21 applies an opacity twice where a soft mask is in force, too.
-        if (m_page.writesPDF() && m_around.transparency.fill_alpha != 1) {
-            brush = cloneObject(*brush, m_page.factory);
-            brush->setOpacity(brush->getOpacity() * m_around.transparency.fill_alpha);
-            m_around.transparency.fill_alpha = m_around.transparency.stroke_alpha = 1;
-        }
-        mask = softMaskOf(m_page.factory, brush, area, m_page.output ? m_page.output->graySpace : nullptr,
-                          m_page.writesPDF(), m_page.findings.lastGradient);
-    }
+    if (!mask)
+        mask = m_page.output ? findWrittenMask(brush, area)
+                             : softMaskOf(m_page.factory, brush, area, nullptr, false, m_page.findings.lastGradient);
     const shared_ptr<IDOMTransparencyGroup> group = mask->getTransparencyGroup();
     const COpenContent open(m_page.openContents, *group);
     if (open.isWithinItself()) {
@@ -179,6 +172,31 @@ CPaintTask CCompositing::drawMaskGroup(IDOMSoftMaskBrush& mask, Rect area) {
 
 // ----- written PDF files
 
+// Brushes that mask each other's content would make ever more masks if each use had one of its own.
+shared_ptr<IDOMSoftMaskBrush> CCompositing::findWrittenMask(shared_ptr<IDOMBrush> brush, const Rect& area) {
+    float opacity = 1;
+    // MuPDF 1.21 applies an opacity twice where a soft mask is in force, too.
+    if (m_page.writesPDF())
+        std::swap(opacity, m_around.transparency.fill_alpha);
+    if (opacity != 1)
+        m_around.transparency.stroke_alpha = 1;
+    CCacheKey key;
+    key.add(brush.get());
+    key.add(area);
+    key.add(opacity);
+    CPageContext::CBrushMask& known = m_page.findings.writtenMasks[key.bytes];
+    if (!known.mask) {
+        known.brush = brush;
+        if (opacity != 1) {
+            brush = cloneObject(*brush, m_page.factory);
+            brush->setOpacity(brush->getOpacity() * opacity);
+        }
+        known.mask = softMaskOf(m_page.factory, brush, area, m_page.output->graySpace, m_page.writesPDF(),
+                                m_page.findings.lastGradient);
+    }
+    return staticCast<IDOMSoftMaskBrush>(known.mask);
+}
+
 CPaintTask CCompositing::writeSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect area) {
     const shared_ptr<IDOMTransparencyGroup> group = mask->getTransparencyGroup();
     const shared_ptr<IDOMFunction> transfer = mask->getTransferFunction();
@@ -215,6 +233,9 @@ CPaintTask CCompositing::writeSoftMask(shared_ptr<IDOMSoftMaskBrush> mask, Rect 
 }
 
 CPaintTask CCompositing::captureSoftMask(IDOMSoftMaskBrush& mask, Rect deviceArea, int32_t id) {
+    // It stays in memory until the page is finished, with what it was made of.
+    constexpr uint64_t perMask = 8 * platform::work_budget::per_kept_mark;
+    co_await engine(rip_spend_on_kept(m_ctx, perMask));
     constexpr int32_t byLuminosity = 1, byAlpha = 2;
     const shared_ptr<IDOMTransparencyGroup> group = mask.getTransparencyGroup();
     const shared_ptr<IDOMColorSpace> space = m_colors.getBlendingSpace(*group);

@@ -118,6 +118,9 @@ struct CPageContext : rip::dom_globals {
         shared_ptr<IDOMBrush> brush;
         shared_ptr<IDOMTilingPatternBrush> tiles;
     };
+    struct CBrushMask {
+        shared_ptr<IDOMBrush> brush, mask;
+    };
     struct CUncoloredCell {
         bool hasMasks;  // Something in the cell has an opacity mask.
         bool hasColors; // It shows images or shadings, though it shouldn't.
@@ -126,6 +129,7 @@ struct CPageContext : rip::dom_globals {
     };
     struct CFindings {
         domadapter::CSplitGradient lastGradient;
+        std::unordered_map<std::string, CBrushMask> writtenMasks; // See CCompositing::findWrittenMask.
         // These are the cells of mirroring brushes, as they are rendered. The flag is true for tiny tiles.
         std::map<std::pair<const IDOMBrush*, bool>, CMirroredTiles> mirroredTiles;
         std::map<shared_ptr<IDOMNode>, CUncoloredCell> uncoloredCells; // These are the cells of uncoloured patterns.
