@@ -681,6 +681,25 @@ TEST_F(ImagePacks, whatCannotBeWrittenIsRefused) {
     }
 }
 
+// libtiff guesses what follows a wrong code in a row, and calls that a success.
+TEST_F(ImagePacks, damagedFaxesInTIFFFilesAreTold) {
+    const Picture picture = randomPicture(gray, 1, eECNone, 300, 100);
+    for (const char16_t* format : {u"COMPRESSION_CCITTFAX3", u"COMPRESSION_CCITTFAX4"}) {
+        auto properties = IDOMImageProperties::create();
+        properties->setString(u"compressionFormat", format);
+        auto file = memory();
+        write(picture, *createTIFFImageEncoder(nullptr, file, properties)->createFrameWriter());
+        CEDLString bytes = bytesOf(file);
+        for (const size_t lines : {0, 1}) {
+            CLossReport losses;
+            const CLossScope scope(&losses);
+            read(*createTIFFImageDecoder(factory, memory(bytes), 0, false)->openFrame(0));
+            EXPECT_EQ(losses.describe().size(), lines);
+            std::fill_n(bytes.begin() + ptrdiff_t(bytes.size() / 2), 8, '\0');
+        }
+    }
+}
+
 // TIFF files of others.
 struct TIFFKind {
     uint16_t photometric, bits, samples, planar;
