@@ -300,6 +300,34 @@ TEST_F(ImagePacks, cutInterlacedPNGsAreCoarser) {
     EXPECT_EQ(losses.describe().size(), 1u);
 }
 
+// Damaged data often inflate to other pixels without an error, and only the checksum tells. It may also be a writer's
+// own fault, so the rows are all delivered.
+TEST_F(ImagePacks, wrongChecksumsOfPNGsAreTold) {
+    const Picture picture = randomPicture(rgb, 8, eECNone, 20, 16);
+    constexpr size_t behindChecksum = 12; // the last chunk
+    for (const int interlacing : {PNG_INTERLACE_NONE, PNG_INTERLACE_ADAM7}) {
+        std::string file = packedByLibpng(picture, interlacing);
+        for (const size_t lines : {0, 1}) {
+            CLossReport losses, lossesByRow;
+            {
+                const CLossScope scope(&losses);
+                EXPECT_EQ(read(*createPNGImageDecoder(factory, memory(file), nullptr)->openFrame(0)).rows,
+                          picture.rows);
+            }
+            EXPECT_EQ(losses.describe().size(), lines) << interlacing;
+            if (interlacing == PNG_INTERLACE_ADAM7) {
+                const CLossScope scope(&lossesByRow);
+                const auto rows = CInterlacedPNG::open(factory, memory(file));
+                std::vector<uint8_t> row(picture.rowSize());
+                for (uint32_t y = 0; y < picture.height; ++y)
+                    rows->readRow(row.data());
+                EXPECT_EQ(lossesByRow.describe().size(), lines);
+            }
+            file[file.size() - behindChecksum - 1] ^= 1;
+        }
+    }
+}
+
 // Small images are put together in memory by libpng, and large ones by our own reader, which has to agree with it.
 TEST_F(ImagePacks, largeInterlacedPNGsAreReadRowByRow) {
     constexpr struct { uint32_t width, height; } sizes[] = {{1, 1}, {3, 2}, {4, 9}, {5, 1}, {61, 43}};
