@@ -242,6 +242,38 @@ TEST_F(PDFOutput, coloursThatTakeTooLongToCalculateEndTheFile) {
     }
 }
 
+// A page of photographs is whole however many it has, but each byte of this fax stands for eight blank rows.
+TEST_F(PDFOutput, blankImagesOfGigabytesAreCountedAndPhotographsAreNot) {
+    const auto imagesWith = [&](const std::string& entries, int width, const std::string& data, int images) {
+        Source source{.page = photograph.page};
+        for (int i = 0; i < images; ++i) {
+            const std::string name = "/I" + std::to_string(i) + " ";
+            const std::string size = "/Width " + std::to_string(width) + " /Height " + std::to_string(width - i);
+            source.content += "q 20 0 0 20 0 0 cm " + name + "Do Q ";
+            source.resources += name + std::to_string(6 + i) + " 0 R ";
+            source.objects.push_back(stream("/Subtype /Image /ColorSpace /DeviceGray " + size + entries, data));
+        }
+        source.resources = "/XObject << " + source.resources + ">>";
+        return source.bytes();
+    };
+    const std::string photographs = imagesWith("/BitsPerComponent 8", 300, noise(300 * 300), 30);
+    const std::string blanks = imagesWith("/BitsPerComponent 1 /Filter /CCITTFaxDecode /DecodeParms "
+                                          "<< /K -1 /Columns 8000 >>",
+                                          8000, std::string(1000, '\xff'), 3);
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "20000000");
+    for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript}) {
+        SCOPED_TRACE(format);
+        const auto errorWith = [&](const std::string& document) {
+            return errorOf([&] {
+                IOutput::create(root, format)
+                    ->writeAssembly(open(document), root->getTempStore()->createTempObject()->createWriter());
+            });
+        };
+        EXPECT_EQ(errorWith(photographs), 0);
+        EXPECT_EQ(errorWith(blanks), errTooMuchWork);
+    }
+}
+
 // Its samples have to be compressed anew: without loss for the job, and as JPEG for the PDF file.
 TEST_F(PDFOutput, aPhotographThatComesFromAJobAndFromAPDFFileIsCompressedAsEachWantsIt) {
     const Source source{.content = "99 0 0 99 0 0 cm /I Do",

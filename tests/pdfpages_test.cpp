@@ -742,6 +742,12 @@ TEST_F(PdfPages, featuresWorkTogether) {
                    "/Functions [" +
                    ramp("1 0 0", "1 0 0") + ramp("0 0 0", "0 0 0") + "] >>")},
          "RRRRKKKK"},
+        {"a gradient whose last bound lies beyond the domain",
+         "/Pattern cs /A scn" + cells(0, 8),
+         {gradient("/Coords [0 0 80 0] /Function << /FunctionType 3 /Domain [0 1] /Bounds [.5 1.001] "
+                   "/Encode [0 1 0 1 0 1] /Functions [" +
+                   ramp("1 0 0", "1 0 0") + ramp("0 0 0", "0 0 0") + ramp("0 1 0", "0 1 0") + "] >>")},
+         "RRRRKKKK"},
         {"an image thinner than a pixel", "80 0 0 0.01 0 4.76 cm /A Do", {image(1, 1, gray, "00")}, "KKKKKKKK"},
     });
 }

@@ -81,8 +81,7 @@ uint64_t CDecompressionJob::countExplainedBytes(const shared_ptr<IInputStream>& 
     };
     if (bytesNeeded <= bytesFor(0))
         return bytesNeeded;
-    const auto copy = dynamicCast<IRAInputStream>(cloneInputStream(stream, m_factory));
-    return bytesFor(copy && copy->tryOpen() ? uint64_t(std::max<int64_t>(copy->getLength(), 0)) : 0);
+    return bytesFor(findLength(stream, m_factory));
 }
 
 CDecompressionJob::CDecodedStream CDecompressionJob::decodeStream(const shared_ptr<IInputStream>& stream,

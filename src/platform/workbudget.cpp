@@ -9,9 +9,7 @@
 
 namespace platform {
 
-// A byte of a compressed picture may stand for a thousand samples, and a pixel may lie below hundreds of translucent
-// marks.
-static constexpr uint64_t room_per_byte = 10'000, room_per_pixel = 5'000;
+static constexpr uint64_t room_per_pixel = 5'000; // It may lie below hundreds of translucent marks.
 static constexpr uint64_t two_minutes = 120'000'000'000;
 static constexpr uint64_t most = 1ULL << 60; // The sum of a few of these doesn't overflow.
 

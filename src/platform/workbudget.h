@@ -38,6 +38,8 @@ public:
     // What stays in memory until the page or the job is finished costs more: minutes of it are a few gigabytes.
     static constexpr uint64_t per_kept_byte = 50;
     static constexpr uint64_t per_kept_mark = 20'000; // with its place in the page model
+    // Each byte of the input makes room for so much. A byte of a compressed picture may stand for a thousand samples.
+    static constexpr uint64_t room_per_byte = 10'000;
 
     explicit work_budget(uint64_t input_bytes = 0, uint64_t pixels = 0);
 

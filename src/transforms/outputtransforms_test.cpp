@@ -14,7 +14,6 @@
 #include "dom/nodes/domsearch.h"
 #include "dom/paint/domvisualbrush.h"
 #include "drun/storedimage.h"
-#include "platform/testhost.h"
 #include "transforms/framework/customtransform.h"
 #include "transforms/images/imagedownsampler.h"
 #include "transforms/images/imageencoder.h"
@@ -22,10 +21,8 @@
 #include "transforms/patternconverter.h"
 #include "transforms/strokertransform.h"
 
-#include <algorithm>
 #include <functional>
 #include <numbers>
-#include <random>
 #include <set>
 
 using namespace DIZ;
@@ -330,20 +327,6 @@ TEST_F(OutputTransforms, imagesThatMissMillionsOfRowsAreNotEncoded) {
     IImageEncoderTransform::create(root)->transformPage(page);
     EXPECT_EQ(describeImages(page), "1x100000000 ");
     EXPECT_TRUE(losses.isEmpty());
-}
-
-TEST_F(OutputTransforms, blankImagesThatOnlyTakeTimeToCompressAreCounted) {
-    std::string noise(200'000, '\0');
-    std::generate(noise.begin(), noise.end(), std::minstd_rand());
-    for (const auto& [rows, error] : {std::pair{noise, 0}, {std::string(noise.size(), '\0'), errTooMuchWork}}) {
-        const shared_ptr<IPage> page =
-            openPDF({"/I Do"}, "/XObject<</I 10 0 R>>",
-                    {stream("/Subtype/Image/Width 400/Height 500/BitsPerComponent 8/ColorSpace/DeviceGray", rows)})
-                ->getPage(0);
-        page->getContent();
-        const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000");
-        EXPECT_EQ(errorOf([&] { IImageEncoderTransform::create(root)->transformPage(page); }), error);
-    }
 }
 
 TEST_F(OutputTransforms, stripsOnOneGridBecomeOneImage) {

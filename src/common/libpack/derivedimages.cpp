@@ -60,6 +60,10 @@ public:
         open();
         return m_cache || m_source->isRandomAccess();
     }
+    uint64_t getSourceBytes() override {
+        open();
+        return m_source->getSourceBytes();
+    }
     void readScanLine(uint8_t* buffer, uint64_t size) override {
         checkBuffer(buffer, size);
         checkRow(m_nextRow);

@@ -65,6 +65,9 @@ public:
     void skipScanLines(uint32_t count) override;
     bool isRandomAccess() override { return m_source->isRandomAccess(); }
     uint64_t getWork() override { return m_source->getWork(); }
+    uint64_t getSourceBytes() override {
+        return std::max(CImageFrameReader::getSourceBytes(), m_source->getSourceBytes());
+    }
 
 protected:
     virtual void makeRow(uint8_t* buffer) = 0;

@@ -36,6 +36,9 @@ public:
     // Returns the work, in units of platform/workbudget.h, that it took to decode the image as a whole before its first
     // row was read. It is 0 where the size of the samples tells the work.
     virtual uint64_t getWork() { return 0; }
+    // Returns the size of all samples that are read for those of the frame. A filter may make a small image of a huge
+    // one.
+    virtual uint64_t getSourceBytes() { return uint64_t{getRowBytes()} * getHeight(); }
 
     bool hasExtraChannel() { return getExtraChannelType() != eECNone; }
     // Counts the colour components and the extra channel.

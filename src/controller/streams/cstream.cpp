@@ -298,4 +298,9 @@ shared_ptr<IRAInputStream> cloneRAInputStream(const shared_ptr<IRAInputStream>& 
     return stream;
 }
 
+uint64_t findLength(const shared_ptr<IInputStream>& source, IEDLClassFactory* factory) {
+    const auto stream = dynamicCast<IRAInputStream>(cloneInputStream(source, factory));
+    return stream && stream->tryOpen() ? uint64_t(std::max<int64_t>(stream->getLength(), 0)) : 0;
+}
+
 } // namespace DIZ

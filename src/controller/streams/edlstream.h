@@ -171,4 +171,7 @@ shared_ptr<IInputStream> cloneInputStream(const shared_ptr<IInputStream>& source
 shared_ptr<IInputStream> cloneInputStreamOrThrow(const shared_ptr<IInputStream>& source, IEDLClassFactory* factory);
 shared_ptr<IRAInputStream> cloneRAInputStream(const shared_ptr<IRAInputStream>& source, IEDLClassFactory* factory);
 
+// Returns how many bytes the stream has, or 0 if only reading it would tell.
+uint64_t findLength(const shared_ptr<IInputStream>& source, IEDLClassFactory* factory);
+
 } // namespace DIZ

@@ -13,6 +13,7 @@
 #include "dom/nodes/dompath.h"
 #include "dom/domregister.h"
 #include "dom/paint/domshading.h"
+#include "dom/paint/domshadingimpl.h"
 #include "dom/paint/domtilingbrush.h"
 #include "dom/resources/domiccprofile.h"
 
@@ -212,24 +213,68 @@ bool isScRGB(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space)
 }
 
 // sRGB, which DeviceRGB stands for, and scRGB differ only by their curve. In the other one's components a gradient is
-// no straight line, so it gets further stops that follow it.
-Stops followCurve(IEDLClassFactory* factory, const Stops& stops, const shared_ptr<IDOMColorSpace>& space,
-                  eInterpolationMode mode) {
-    constexpr int pieces = 12;
+// no straight line.
+bool isCurve(IEDLClassFactory* factory, const shared_ptr<IDOMColorSpace>& space, eInterpolationMode mode) {
     const eColorSpaceType type = space->getColorSpaceType();
-    const bool isLight = isScRGB(factory, space), isCoded = type == eColorSpacesRGB || type == eColorSpaceDeviceRGB;
-    if (mode == IDOMGradientBrush::eSRgbLinear ? !isLight : !isCoded)
-        return stops;
+    return mode == IDOMGradientBrush::eSRgbLinear ? isScRGB(factory, space)
+                                                  : type == eColorSpacesRGB || type == eColorSpaceDeviceRGB;
+}
+
+constexpr int curvePieces = 12; // They are straight, and stand for the curve between two stops.
+
+Stops followCurve(IEDLClassFactory* factory, const Stops& stops, eInterpolationMode mode) {
     Stops result{stops[0]};
     for (size_t i = 1; i < stops.size(); ++i) {
         const double from = stops[i - 1]->getOffset(), to = stops[i]->getOffset();
         // The curve is steepest where a component is near 0, which may be at either end.
-        for (int k = 1; k < pieces && from != to; ++k)
+        for (int k = 1; k < curvePieces && from != to; ++k)
             result.push_back(interpolate(factory, *stops[i - 1], *stops[i],
-                                         from + (to - from) * (1 - std::cos(std::numbers::pi * k / pieces)) / 2, mode));
+                                         from + (to - from) * (1 - std::cos(std::numbers::pi * k / curvePieces)) / 2,
+                                         mode));
         result.push_back(stops[i]);
     }
     return result;
+}
+
+// Returns the colours of very many stops as a table. Stops at equal distances keep their places in it. Among others, it
+// is finer than the pixels of a page.
+shared_ptr<IDOMFunction> tabulateStops(IEDLClassFactory* factory, const Stops& stops,
+                                       const shared_ptr<IDOMColorSpace>& space, eInterpolationMode mode, bool bends) {
+    constexpr uint32_t fine = 1 << 16;
+    const shared_ptr<IDOMColorSpace> working = bends ? getInterpolationSpace(factory, mode) : space;
+    const uint32_t pieces = stops.size() - 1, components = working->getNumComponents();
+    bool areEven = !bends;
+    for (uint32_t i = 0; areEven && i <= pieces; ++i)
+        areEven = std::abs(stops[i]->getOffset() - double(i) / pieces) * fine < 0.5;
+    const uint32_t last = areEven ? pieces : (fine + pieces - 1) / pieces * pieces;
+
+    const auto valuesOf = [&](const IDOMGradientStop& stop) {
+        const shared_ptr<IDOMColor> color = convertedCopy(factory, *stop.getColor(), working, intent, compensation);
+        std::vector<float> values(components);
+        for (uint32_t i = 0; i < components; ++i)
+            values[i] = color->getComponentValue(i);
+        return values;
+    };
+    std::vector<float> colors, from = valuesOf(*stops[0]), to = valuesOf(*stops[1]);
+    colors.reserve((size_t(last) + 1) * components);
+    for (uint32_t i = 0, next = 1; i <= last; ++i) {
+        const double place = double(i) / last;
+        for (; i > 0 && next < pieces && stops[next]->getOffset() <= place; ++next) {
+            from = std::move(to);
+            to = valuesOf(*stops[next + 1]);
+        }
+        // Where the first two stops or the last two lie at one place, the outer ones go on beyond the ends.
+        const double start = stops[next - 1]->getOffset(), length = stops[next]->getOffset() - start;
+        const double part = length > 0 ? (place - start) / length : place;
+        for (uint32_t c = 0; c < components; ++c)
+            colors.push_back(float(std::lerp(from[c], to[c], part)));
+    }
+    if (bends) {
+        std::vector<float> converted((size_t(last) + 1) * space->getNumComponents());
+        createColorConversion(factory, working, space, intent, compensation)(last + 1, colors.data(), converted.data());
+        colors = std::move(converted);
+    }
+    return tabulateColors(factory, *space, std::move(colors));
 }
 
 // The function maps the place along the gradient to the space's components.
@@ -238,7 +283,12 @@ shared_ptr<IDOMFunction> createFunctionFromStops(IEDLClassFactory* factory, cons
     if (given.size() < 2)
         throwError(errGeneral,
                    "Invalid logic state while creating a function for gradient stops - incorrect number of stops");
-    const Stops stops = followCurve(factory, given, space, mode);
+    // A stitching function in PostScript has no more parts, and others would need a kilobyte for each.
+    constexpr uint32_t mostParts = 2000;
+    const bool bends = isCurve(factory, space, mode);
+    if (given.size() - 1 > mostParts / (bends ? curvePieces : 1))
+        return tabulateStops(factory, given, space, mode, bends);
+    const Stops stops = bends ? followCurve(factory, given, mode) : given;
     uint32_t count = space->getNumComponents();
     IDOMStitchingFunction::Data data;
     setRanges(data, *space);

@@ -155,6 +155,53 @@ TEST_F(GradientTest, shadingFollowsTheInterpolationModeInEachSpace) {
     }
 }
 
+// PostScript refuses a function that is joined from more than 2,000 parts, and each part would take a kilobyte.
+TEST_F(GradientTest, veryManyStopsBecomeATableWithTheSameColours) {
+    constexpr int count = 3001;
+    const auto redOf = [](int stop) { return float(stop % 7) / 6; };
+    const auto makeBrush = [&](bool areEven) {
+        const auto brush = makeLinear({{0, 0}, {1, 1}});
+        IDOMGradientBrush::Stops stops;
+        for (int i = 0; i < count; ++i) {
+            const double place = double(i) / (count - 1);
+            stops.push_back(
+                IDOMGradientStop::create(factory, red(redOf(i)), areEven ? place : place * (1 + place) / 2));
+        }
+        brush->setStops(stops);
+        return brush;
+    };
+    const auto redAt = [&](IDOMLinearGradientBrush& brush, double place) {
+        CEDLVector<float> values(3);
+        brush.getAsShadingPatternBrush(factory, false, false)->getFunction()->evaluate({float(place)}, values);
+        return values[0];
+    };
+    const auto even = makeBrush(true), uneven = makeBrush(false);
+    const auto table =
+        dynamicCast<IDOMSampledFunction>(even->getAsShadingPatternBrush(factory, false, false)->getFunction());
+    ASSERT_TRUE(table);
+    EXPECT_EQ(table->getSize(0), uint32_t(count)) << "each stop is a sample";
+    for (const int stop : {0, 1, 1234, 2999, 3000}) {
+        const double place = double(stop) / (count - 1);
+        EXPECT_NEAR(redAt(*even, place), redOf(stop), 1e-3) << stop;
+        EXPECT_NEAR(redAt(*uneven, place * (1 + place) / 2), redOf(stop), 0.02) << stop;
+    }
+    EXPECT_NEAR(redAt(*even, 1234.5 / (count - 1)), (redOf(1234) + redOf(1235)) / 2, 1e-3);
+    even->setColorInterpolationMode(IDOMGradientBrush::eScRgbLinear);
+    CEDLVector<float> light(3);
+    even->getAsShadingPatternBrush(factory, false, true)->getFunction()->evaluate({1.5F / (count - 1)}, light);
+    EXPECT_NEAR(light[0], 0.263, 0.01) << "half of the light of 1/6 and 1/3";
+
+    // What lies beyond the ends has the outermost colours.
+    IDOMGradientBrush::Stops stops = even->getStops();
+    stops[1]->setOffset(0);
+    stops[count - 2]->setOffset(1);
+    stops[0]->setColor(red(1));
+    stops[count - 1]->setColor(red(1));
+    even->setColorInterpolationMode(IDOMGradientBrush::eSRgbLinear);
+    EXPECT_EQ(redAt(*even, 0), 1);
+    EXPECT_EQ(redAt(*even, 1), 1);
+}
+
 // No colour can be converted to inks, and those of Lab reach far beyond 1.
 TEST_F(GradientTest, shadingKeepsTheSpaceOfInksAndLab) {
     IDOMColorSpaceDeviceN::CColorantInfo ink;

@@ -95,6 +95,16 @@ void convertRow(const std::vector<float>& colors, size_t tints, const ConvertCol
         converted = std::copy_n(&results[run * components], components, converted);
 }
 
+void scaleToUnit(Samples& samples, const IDOMColorSpace& space) {
+    for (uint32_t c = 0; c < samples.components; ++c) {
+        const auto [min, max] = componentRangeOf(space, c);
+        for (size_t i = c; i < samples.values.size(); i += samples.components) {
+            const float share = (samples.values[i] - min) / (max - min);
+            samples.values[i] = share > 0 ? std::min(share, 1.0F) : 0;
+        }
+    }
+}
+
 Samples takeSamples(uint32_t size, IDOMFunction& function, const std::vector<Interval>& shown, const Limits& limits,
                     const IDOMColorSpace& target, const ConvertColorValues& convert) {
     const uint32_t components = target.getNumComponents(), rows = shown.size() == 1 ? 1 : size;
@@ -118,13 +128,7 @@ Samples takeSamples(uint32_t size, IDOMFunction& function, const std::vector<Int
         convertRow(colors, function.getNumOutputs(), convert, components,
                    &samples.values[size_t(row) * size * components]);
     }
-    for (uint32_t c = 0; c < components; ++c) {
-        const auto [min, max] = componentRangeOf(target, c);
-        for (size_t i = c; i < samples.values.size(); i += components) {
-            const float share = (samples.values[i] - min) / (max - min);
-            samples.values[i] = share > 0 ? std::min(share, 1.0F) : 0;
-        }
-    }
+    scaleToUnit(samples, target);
     return samples;
 }
 
@@ -163,6 +167,36 @@ bool hasEdges(const Samples& samples) {
             return true;
     }
     return false;
+}
+
+// Returns the samples as a function of inputs in these intervals.
+shared_ptr<IDOMFunction> createTable(IEDLClassFactory* factory, const IDOMColorSpace& space,
+                                     const std::vector<Interval>& inputs, const Samples& samples) {
+    IDOMSampledFunction::Data data;
+    data.numInputs = uint32_t(inputs.size());
+    data.numOutputs = samples.components;
+    data.bitsPerSample = inputs.size() == 1 ? 16 : 8;
+    for (const auto& [low, high] : inputs) {
+        data.domain.push_back(low);
+        data.domain.push_back(high);
+        data.size.push_back(samples.size);
+        data.encode.push_back(0);
+        data.encode.push_back(float(samples.size - 1));
+    }
+    for (uint32_t c = 0; c < samples.components; ++c) {
+        const auto [min, max] = componentRangeOf(space, c);
+        data.range.push_back(min);
+        data.range.push_back(max);
+    }
+    data.decode = data.range;
+    data.samples.setCapacity(uint32_t(samples.values.size()) * data.bitsPerSample / 8);
+    for (const float value : samples.values) {
+        const auto whole = uint32_t(std::lround(value * float((1 << data.bitsPerSample) - 1)));
+        if (data.bitsPerSample == 16)
+            data.samples.push_back(uint8_t(whole >> 8));
+        data.samples.push_back(uint8_t(whole));
+    }
+    return createFromRecord<IDOMFunction>(factory, classid::CDOMSampledFunction, data, errUndefined);
 }
 
 // Functions of equal content are one part. Those that have no hash are told apart by their addresses.
@@ -227,31 +261,7 @@ shared_ptr<IDOMFunction> CTabulator::tabulate(const shared_ptr<IDOMFunction>& fu
         samples = sample(mostOfTwo);
     }
 
-    IDOMSampledFunction::Data data;
-    data.numInputs = uint32_t(inputs);
-    data.numOutputs = samples.components;
-    data.bitsPerSample = inputs == 1 ? 16 : 8;
-    for (const auto& [low, high] : shown) {
-        data.domain.push_back(low);
-        data.domain.push_back(high);
-        data.size.push_back(samples.size);
-        data.encode.push_back(0);
-        data.encode.push_back(float(samples.size - 1));
-    }
-    for (uint32_t c = 0; c < samples.components; ++c) {
-        const auto [min, max] = componentRangeOf(m_target, c);
-        data.range.push_back(min);
-        data.range.push_back(max);
-    }
-    data.decode = data.range;
-    data.samples.setCapacity(uint32_t(samples.values.size()) * data.bitsPerSample / 8);
-    for (const float value : samples.values) {
-        const auto whole = uint32_t(std::lround(value * float((1 << data.bitsPerSample) - 1)));
-        if (data.bitsPerSample == 16)
-            data.samples.push_back(uint8_t(whole >> 8));
-        data.samples.push_back(uint8_t(whole));
-    }
-    return createFromRecord<IDOMFunction>(m_factory, classid::CDOMSampledFunction, data, errUndefined);
+    return createTable(m_factory, m_target, shown, samples);
 }
 
 shared_ptr<IDOMFunction> CTabulator::convertParts(const IDOMStitchingFunction& function, const AskedInputs& asked,
@@ -326,13 +336,24 @@ shared_ptr<IDOMFunction> tabulateFunction(IEDLClassFactory* factory, const IDOMS
     const std::vector<Interval> shown = findShownInputs(shading, *function);
     const uint32_t parts = countParts(*function, shown[0], distinct);
     const bool hasFewParts = parts > 1 && distinct.size() <= fewParts;
-    if (!hasFewParts || parts <= usual)
-        if (const auto table = tabulator.tabulate(function, shown, parts, {}, !hasFewParts))
+    if (!hasFewParts || parts <= usual) {
+        // A gradient of very many stops comes as a table.
+        const auto* const given = dynamic_cast<const IDOMSampledFunction*>(function.get());
+        if (const auto table = tabulator.tabulate(function, shown, given ? given->getSize(0) : parts, {}, !hasFewParts))
             return table;
+    }
     Limits limits;
     for (uint32_t c = 0; c < function->getNumOutputs(); ++c)
         limits.push_back(componentRangeOf(*source, c));
     return tabulator.convertParts(static_cast<const IDOMStitchingFunction&>(*function), distinct, limits);
+}
+
+shared_ptr<IDOMFunction> tabulateColors(IEDLClassFactory* factory, const IDOMColorSpace& space,
+                                        std::vector<float> colors) {
+    const uint32_t components = space.getNumComponents();
+    Samples samples{uint32_t(colors.size()) / components, components, std::move(colors)};
+    scaleToUnit(samples, space);
+    return createTable(factory, space, {{0, 1}}, samples);
 }
 
 void convertShading(IEDLClassFactory* factory, IDOMShadingPatternBrush& shading,

@@ -17,7 +17,18 @@ DOM_RECORD_BODY(IDOMRecombineAlphaImage::Data, Data);
 
 namespace {
 
+uint64_t sumOfStoredBytes(IEDLClassFactory* factory, const IDOMCompositeImage::Images& images) {
+    uint64_t sum = 0;
+    for (const shared_ptr<IDOMImage>& image : images)
+        sum += image ? image->countStoredBytes(factory) : 0;
+    return sum;
+}
+
 class CDOMTrivialImage : public CDOMRecordImage<IDOMTrivialImage, classid::CDOMTrivialImage> {
+public:
+    uint64_t countStoredBytes(IEDLClassFactory*) override { return m_data.samples.size(); }
+
+private:
     bool isComplete(const Data& data) const override { return bool(data.space); }
     bool computeHash(uint64_t& state) override {
         hashBytes(m_data.samples.data(), m_data.samples.size(), state);
@@ -34,6 +45,9 @@ class CDOMTrivialImage : public CDOMRecordImage<IDOMTrivialImage, classid::CDOMT
 class CDOMCachedImage : public CDOMRecordImage<IDOMCachedImage, classid::CDOMCachedImage> {
 public:
     shared_ptr<IDOMImageProperties> getImageProperties() override { return getSourceImage()->getImageProperties(); }
+    uint64_t countStoredBytes(IEDLClassFactory* factory) override {
+        return getSourceImage()->countStoredBytes(factory);
+    }
     bool isRenderedImage() const override {
         return getImageType() == eImageRendered || getSourceImage()->isRenderedImage();
     }
@@ -62,11 +76,21 @@ private:
 };
 
 class CDOMCompositeImage : public CDOMRecordImage<IDOMCompositeImage, classid::CDOMCompositeImage> {
+public:
+    uint64_t countStoredBytes(IEDLClassFactory* factory) override { return sumOfStoredBytes(factory, m_data.images); }
+
+private:
     bool isComplete(const Data& data) const override { return !data.images.empty(); }
     bool computeHash(uint64_t& state) override { return CHashes(state).add(m_data.images).complete(); }
 };
 
 class CDOMRecombineImage : public CDOMRecordImage<IDOMRecombineImage, classid::CDOMRecombineImage> {
+public:
+    uint64_t countStoredBytes(IEDLClassFactory* factory) override {
+        return sumOfStoredBytes(factory, m_data.planes) + sumOfStoredBytes(factory, {m_data.alphaImage});
+    }
+
+private:
     bool isComplete(const Data& data) const override {
         return data.space && data.planes.size() == data.space->getNumComponents();
     }
@@ -81,6 +105,12 @@ class CDOMRecombineImage : public CDOMRecordImage<IDOMRecombineImage, classid::C
 };
 
 class CDOMRecombineAlphaImage : public CDOMRecordImage<IDOMRecombineAlphaImage, classid::CDOMRecombineAlphaImage> {
+public:
+    uint64_t countStoredBytes(IEDLClassFactory* factory) override {
+        return sumOfStoredBytes(factory, {m_data.colorImage, m_data.alphaImage});
+    }
+
+private:
     bool isComplete(const Data& data) const override { return data.colorImage && data.alphaImage; }
     bool computeHash(uint64_t& state) override {
         return CHashes(state).add(m_data.colorImage).add(m_data.alphaImage).addValue(m_data.alphaIsMask).complete();
@@ -97,6 +127,9 @@ public:
             m_data.sourceImage->getImageProperties()->getBool(u"XpsJpeg", xps) && xps)
             CDOMRecordImage::getImageProperties()->setBool(u"XpsJpeg", true);
         return CDOMRecordImage::getImageProperties();
+    }
+    uint64_t countStoredBytes(IEDLClassFactory* factory) override {
+        return getSourceImage()->countStoredBytes(factory);
     }
     bool isRenderedImage() const override {
         return getImageType() == eImageRendered || getSourceImage()->isRenderedImage();

@@ -42,6 +42,10 @@ public:
     virtual shared_ptr<IDOMImage> substituteColorSpace(IEDLClassFactory* factory,
                                                        const shared_ptr<IDOMColorSpace>& space);
 
+    // Returns the size of the encoded data, which includes that of all images that this one is made from. What only
+    // reading would tell counts as nothing.
+    virtual uint64_t countStoredBytes(IEDLClassFactory* factory) { return findLength(getStream(), factory); }
+
     // Returns the first frame, positioned at its first row. Each call starts a new decoding.
     shared_ptr<IImageFrame> getImageFrame(IEDLClassFactory* factory);
     shared_ptr<IDOMColorSpace> getColorSpace(IEDLClassFactory* factory);

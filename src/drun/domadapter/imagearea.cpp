@@ -7,6 +7,7 @@
 #include "dom/resources/domiccprofile.h"
 #include "dom/resources/domimage.h"
 #include "dom/resources/domimagefilter.h"
+#include "platform/workbudget.h"
 
 #include <algorithm>
 #include <cmath>
@@ -91,6 +92,13 @@ const IDOMImage* originOf(const shared_ptr<IDOMImage>& image) {
         else
             return origin;
     }
+}
+
+uint64_t findUnexplainedWorkOfRow(IEDLClassFactory* factory, IDOMImage& image, IImageFrame& frame) {
+    using platform::work_budget;
+    const uint64_t work = frame.getSourceBytes() * work_budget::per_byte;
+    const uint64_t explained = image.countStoredBytes(factory) * work_budget::room_per_byte;
+    return (work - std::min(work, explained)) / std::max(frame.getHeight(), 1U);
 }
 
 } // namespace DIZ::domadapter

@@ -34,6 +34,8 @@
 namespace DIZ::domadapter {
 namespace {
 
+using platform::work_budget;
+
 constexpr uint64_t perConvertedByte = 1;
 
 // Returns about how many nanoseconds it takes to decode so many pixels. The bytes are those of the samples that are
@@ -80,6 +82,11 @@ struct CRowWork {
 
     static CRowWork of(CPageContext& page, const shared_ptr<IDOMImage>& image, IImageFrame& frame) {
         constexpr uint64_t perKeptRow = 100, keptBytesInUnit = 2;
+        if (page.output) { // The rows are compressed anew, and may be made of a far finer image.
+            const uint64_t work =
+                perKeptRow + frame.getSourceBytes() / std::max(frame.getHeight(), 1U) * work_budget::per_byte;
+            return {work, work};
+        }
         const uint64_t bytes = frame.getRowBytes();
         if (wasUsed(page, image, bytes * frame.getHeight()))
             return {perKeptRow + bytes / keptBytesInUnit, 0};
@@ -688,6 +695,16 @@ CPaintTask CImages::paintImage(IDOMImageBrush& brush, const CColorManagement& ma
     return m_page.writesPDF() ? writeImage(&brush, management) : paintRows(brush, management);
 }
 
+// A written page may show any number of photographs and scans: the data of each make room for its samples, however
+// often it is painted.
+void CImages::makeRoomFor(const shared_ptr<IDOMImage>& image, IImageFrame* frame) {
+    constexpr uint64_t samplesPerByte = 100; // Each sample takes no more than a hundredth of a byte's room.
+    uint64_t key = 0;
+    if (frame && image->hash(key) && m_page.findings.imagesWithRoom.insert(key).second)
+        m_ctx->work.add_input(
+            std::min(image->countStoredBytes(m_page.factory), frame->getSourceBytes() / samplesPerByte));
+}
+
 CPaintTask CImages::paintRows(IDOMImageBrush& brush, const CColorManagement& management) {
     if (const auto layers = brush.getOptionalContent(); layers && m_page.hides(*layers))
         co_return;
@@ -702,6 +719,10 @@ CPaintTask CImages::paintRows(IDOMImageBrush& brush, const CColorManagement& man
     }
     co_await engine(spendOnOpening(m_ctx, parts.shown, parts.picture.get()));
     co_await engine(spendOnOpening(m_ctx, parts.source, parts.mask.get()));
+    if (m_page.output) {
+        makeRoomFor(parts.shown, parts.picture.get());
+        makeRoomFor(parts.source, parts.mask.get());
+    }
     if (m_page.writesPostScript())
         parts.reuseKey = reuseKeyOf(*m_page.output, brush);
     if (parts.soft)

@@ -23,6 +23,7 @@ public:
 private:
     // Sends the samples to the devices, row by row.
     CPaintTask paintRows(IDOMImageBrush& brush, const CColorManagement& management);
+    void makeRoomFor(const shared_ptr<IDOMImage>& image, IImageFrame* frame);
     CPaintTask sendImage(const IDOMImageBrush& brush, CImageParts& parts, const CColorManagement& management);
 
     // ----- PDF jobs (outputimages.cpp)

@@ -133,6 +133,7 @@ struct CPageContext : rip::dom_globals {
         // This many marks got a part of a pattern's cell. The keys are those that the patterns would have as a whole.
         std::unordered_map<std::string, int> partsOfPatterns;
         std::unordered_map<const IDOMForm*, Rect> symbols; // See CUserSpace::isLooseBox.
+        std::unordered_set<uint64_t> imagesWithRoom;       // See CImages::makeRoomFor.
     };
     CFindings findings;
 };

@@ -7,7 +7,9 @@
 #include "controller/streams/edlstream.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domimagefilter.h"
+#include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/painttask.h"
+#include "platform/workbudget.h"
 #include "rip/graphics/image.h"
 #include "rip/kernel/domjob.h"
 
@@ -212,8 +214,11 @@ void CEncodedImage::reportDamage() const {
         const CLossScope scope(&losses);
         const shared_ptr<IImageFrame> frame = m_image->getImageFrame(m_factory);
         std::vector<uint8_t> row(frame->getRowBytes());
-        for (uint32_t y = 0; y < frame->getHeight(); ++y)
+        const uint64_t workPerRow = findUnexplainedWorkOfRow(m_factory, *m_image, *frame);
+        for (uint32_t y = 0; y < frame->getHeight(); ++y) {
+            platform::work_scope::count(workPerRow);
             frame->readScanLine(row.data(), row.size());
+        }
     } catch (const IEDLError& error) {
         if (isFatal(error))
             throw;

@@ -8,6 +8,8 @@
 
 #include "controller/losses.h"
 
+#include <algorithm>
+
 namespace DrunVexa::pcl5 {
 
 namespace {
@@ -356,13 +358,19 @@ void runText(PCL5Context& context) {
 }
 
 // Says whether the rest of the last page is missing, though its data end between two commands. Who sends text behind a
-// few commands may leave out the last reset, but not the end of the last line.
+// few commands may leave out the last reset, but not the end of the last line. Others leave it out behind a picture or
+// a plot.
 bool lacksEnd(PCL5Context& context) {
     if (!context.awaitsEnd || context.config.endsAtExit || !context.device.pageHasMarks())
         return false;
-    uint8_t last = 0;
-    context.jobReader.getData()->readAt(context.jobReader.tell() - 1, {&last, 1});
-    return last != '\n';
+    const int64_t length = context.jobReader.tell();
+    char buffer[6];
+    const size_t count = size_t(std::min<int64_t>(length, sizeof buffer));
+    context.jobReader.getData()->readAt(length - int64_t(count), {reinterpret_cast<uint8_t*>(buffer), count});
+    const std::string_view end(buffer, count);
+    // DOS puts its mark (^Z) behind files that it joins. Pictures end with "ESC * r B" or C, plots put back their pen.
+    constexpr std::string_view usualEnds[] = {"\n", "\x1A", "*rB", "*rC", "*rbC", "SP;", "SP0;", "\033%0A", "\033%1A"};
+    return std::ranges::none_of(usualEnds, [&](std::string_view usual) { return end.ends_with(usual); });
 }
 
 void refuseCutShort(PCL5Context& context) {

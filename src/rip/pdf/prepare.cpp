@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <map>
 #include <utility>
+#include <vector>
 
 namespace rip {
 
@@ -44,6 +45,31 @@ static rip_status share_arrays(rip_context* ctx, ps_dict* part, const ps_dict* b
     return rip_status::ok;
 }
 
+// Some programs also give the end of the last part. Others round the bounds, so that the last ones lie beyond the
+// domain or before others: these parts are empty.
+static rip_status mend_bounds(rip_context* ctx, ps_dict* function, size_t parts) {
+    const auto* const given = ps_dict_get(function, "Bounds"_n).as<ps_array>();
+    float domain[2];
+    if (parts == 0 || given->length < parts - 1 || !ps_get_float_array(ps_dict_get(function, "Domain"_n), domain, 2))
+        return rip_status::ok; // Whoever reads the function refuses it.
+    std::vector<float> bounds(parts - 1);
+    bool is_sound = given->length == parts - 1;
+    float last = domain[0];
+    for (size_t i = 0; i < bounds.size(); ++i) {
+        float bound = 0;
+        if (!ps_get_float(given->items[i], &bound))
+            return rip_status::typecheck;
+        last = bounds[i] = std::max(last, std::min(bound, domain[1]));
+        is_sound &= bound == last;
+    }
+    if (is_sound)
+        return rip_status::ok;
+    ps_array* const mended = ps_array_new(ctx, bounds.size(), function->attributes & attr_global);
+    if (mended)
+        std::ranges::transform(bounds, mended->items, ps_value::of_real);
+    return ps_dict_give(ctx, function, "Bounds"_n, mended);
+}
+
 static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value value, int depth, functions_left& left) {
     ps_holder object(ctx, pdf_resolve(ctx, doc, value));
     ps_dict* dict = pdf_dict_of(object.get());
@@ -62,17 +88,10 @@ static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value v
     if (!is_stitching(object.get()))
         return object.release();
     const ps_value parts = pdf_dict_resolve_in_place(ctx, doc, dict, "Functions"_n);
-    const ps_value bounds = ps_dict_get(dict, "Bounds"_n);
-    if (!ps_is_array(parts) || !ps_is_array(bounds))
+    if (!ps_is_array(parts) || !ps_is_array(ps_dict_get(dict, "Bounds"_n)))
         return rip_status::typecheck;
     auto* array = parts.as<ps_array>();
-    // Some programs also give the end of the last part.
-    if (const uint32_t given = bounds.as<ps_array>()->length; given > 0 && given == array->length) {
-        ps_array* between = ps_array_subrange(ctx, bounds.as<ps_array>(), 0, given - 1);
-        if (!between)
-            return rip_status::VMerror;
-        RETURN_IF_FAILED(ps_dict_give(ctx, dict, "Bounds"_n, between));
-    }
+    RETURN_IF_FAILED(mend_bounds(ctx, dict, array->length));
     if (array->length > left.parts)
         return rip_status::limitcheck;
     left.parts -= array->length;

@@ -8,6 +8,7 @@
 #include "dom/domclassid.h"
 #include "dom/resources/domimagefilter.h"
 #include "dom/resources/domimagewriter.h"
+#include "drun/domadapter/imagearea.h"
 #include "drun/storedimage.h"
 #include "platform/workbudget.h"
 #include "transforms/framework/parallel.h"
@@ -94,7 +95,7 @@ using WorkOfPage = std::shared_ptr<std::atomic<uint64_t>>;
 
 void throwIfSpent(const platform::work_budget& budget) {
     if (budget.is_spent())
-        throwError(errTooMuchWork, "the colours of images take too long to calculate");
+        throwError(errTooMuchWork, "its images take too long to read");
 }
 
 // Reads an image up to its first damaged row. There it throws, or it hides the rest, as the painter leaves it out: all
@@ -103,9 +104,9 @@ void throwIfSpent(const platform::work_budget& budget) {
 class CCutOffFrame : public IImageFrame {
 public:
     CCutOffFrame(const shared_ptr<IImageFrame>& source, eOnDamage onDamage, const shared_ptr<IAbort>& abort,
-                 const WorkOfPage& workOfPage)
+                 const WorkOfPage& workOfPage, uint64_t workOfRow)
         : m_source(source), m_abort(abort), m_stops(onDamage == eOnDamage::stop),
-          m_addAlpha(onDamage == eOnDamage::hideRestByAlpha), m_row(source->getRowBytes()),
+          m_addAlpha(onDamage == eOnDamage::hideRestByAlpha), m_row(source->getRowBytes()), m_workOfRow(workOfRow),
           m_room(source->getWidth() * workPerPixel * source->getHeight()) {
         m_work.share(workOfPage, 0);
     }
@@ -157,7 +158,7 @@ private:
         }
         const uint64_t work = before - m_counter.left(), expected = std::min(work, m_room);
         m_room -= expected;
-        static_cast<void>(m_work.spend(work - expected));
+        static_cast<void>(m_work.spend(m_workOfRow + work - expected));
         throwIfSpent(m_work);
         m_cutOff = countReportedLosses(lossImageInPart) != losses;
         if (m_cutOff && (m_stops || missesTooMuch()))
@@ -182,6 +183,7 @@ private:
     // The colour of a pixel is calculated in some hundred steps. Only what goes beyond that counts for the page, or its
     // sum would have another limit with each image.
     static constexpr uint64_t workPerPixel = 500;
+    const uint64_t m_workOfRow; // for reading its samples
     uint64_t m_room;
     platform::work_budget m_counter{UINT64_MAX};
     platform::work_budget m_work; // It is shared with the other images of the page.
@@ -287,7 +289,7 @@ private:
             if (const shared_ptr<IDOMImage> file = takeJPEGData(image, *frame))
                 return file;
         try {
-            return encode(cutOff(adapt(frame, format, state), eOnDamage::stop), format, kind);
+            return encode(cutOff(image, adapt(frame, format, state), eOnDamage::stop), format, kind);
         } catch (const IEDLError& error) {
             if (!isDamage(error))
                 throw;
@@ -326,7 +328,7 @@ private:
             if (copy->getWidth() != frame.getWidth() || copy->getHeight() != frame.getHeight() ||
                 copy->getNumChannels() != frame.getNumChannels())
                 return nullptr;
-            const shared_ptr<IImageFrame> sound = cutOff(copy, eOnDamage::stop);
+            const shared_ptr<IImageFrame> sound = cutOff(*file, copy, eOnDamage::stop);
             std::vector<uint8_t> row(sound->getRowBytes());
             for (uint32_t y = 0; y < sound->getHeight(); ++y)
                 sound->readScanLine(row.data(), row.size());
@@ -349,11 +351,12 @@ private:
         frame = adapt(frame, format, state);
         if (addAlpha && frame->getBitsPerComponent() < 8)
             frame = IDOMImageBitScalerFilter::create(factory, 8)->createFilteredFrame(factory, frame);
-        return encode(cutOff(frame, addAlpha ? eOnDamage::hideRestByAlpha : eOnDamage::hideRest), format, kind);
+        return encode(cutOff(image, frame, addAlpha ? eOnDamage::hideRestByAlpha : eOnDamage::hideRest), format, kind);
     }
 
-    shared_ptr<IImageFrame> cutOff(const shared_ptr<IImageFrame>& frame, eOnDamage onDamage) const {
-        return new CRCObjectSingle<CCutOffFrame>(frame, onDamage, getProgressMonitor()->getAbort(), m_workOfPage);
+    shared_ptr<IImageFrame> cutOff(IDOMImage& image, const shared_ptr<IImageFrame>& frame, eOnDamage onDamage) const {
+        return new CRCObjectSingle<CCutOffFrame>(frame, onDamage, getProgressMonitor()->getAbort(), m_workOfPage,
+                                                 domadapter::findUnexplainedWorkOfRow(getFactory(), image, *frame));
     }
 
     shared_ptr<IDOMImage> encode(const shared_ptr<IImageFrame>& frame, eFormat format, eImageKind kind) {
@@ -368,24 +371,11 @@ private:
                                   m_compressions[kind == eMono && !oneBit ? eGray : kind], 0, false);
         }
         streams.output->close();
-        payForBlankRows(*frame, streams.getStoredBytes());
         if (format == eJPEG)
             return IDOMJPEGImage::create(getFactory(), streams.input);
         if (format == ePNG)
             return IDOMPNGImage::create(getFactory(), streams.input);
         return TIFF::create(getFactory(), streams.input);
-    }
-
-    // A few bytes may stand for gigabytes of blank rows, which each take their time to compress. Photographs and scans
-    // are never so much smaller than their samples.
-    void payForBlankRows(IImageFrame& frame, uint64_t length) const {
-        constexpr uint64_t usualRatio = 100;
-        const uint64_t size = uint64_t{frame.getRowBytes()} * frame.getHeight();
-        platform::work_budget work;
-        work.share(m_workOfPage, 0);
-        static_cast<void>(work.spend((size - std::min(size, length * usualRatio)) * platform::work_budget::per_byte));
-        static_cast<void>(work.settle());
-        throwIfSpent(work);
     }
 
     template<class T> void change(T& setting, T value) {
