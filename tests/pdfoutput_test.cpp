@@ -257,9 +257,10 @@ TEST_F(PDFOutput, blankImagesOfGigabytesAreCountedAndPhotographsAreNot) {
         return source.bytes();
     };
     const std::string photographs = imagesWith("/BitsPerComponent 8", 300, noise(300 * 300), 30);
-    const std::string blanks = imagesWith("/BitsPerComponent 1 /Filter /CCITTFaxDecode /DecodeParms "
-                                          "<< /K -1 /Columns 8000 >>",
-                                          8000, std::string(1000, '\xff'), 3);
+    const auto blanks = [&](int images) {
+        return imagesWith("/BitsPerComponent 1 /Filter /CCITTFaxDecode /DecodeParms << /K -1 /Columns 4000 >>", 4000,
+                          std::string(500, '\xff'), images);
+    };
     const platform::scoped_environment budget("VEXA_WORK_BUDGET", "20000000");
     for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript}) {
         SCOPED_TRACE(format);
@@ -270,7 +271,9 @@ TEST_F(PDFOutput, blankImagesOfGigabytesAreCountedAndPhotographsAreNot) {
             });
         };
         EXPECT_EQ(errorWith(photographs), 0);
-        EXPECT_EQ(errorWith(blanks), errTooMuchWork);
+        EXPECT_EQ(errorWith(blanks(3)), errTooMuchWork);
+        if (format != eFormatPostScript) // Its samples have eight times as many bytes.
+            EXPECT_EQ(errorWith(blanks(1)), 0);
     }
 }
 

@@ -249,7 +249,9 @@ shared_ptr<IDOMFunction> tabulateStops(IEDLClassFactory* factory, const Stops& s
     const uint32_t last = areEven ? pieces : (fine + pieces - 1) / pieces * pieces;
 
     const auto valuesOf = [&](const IDOMGradientStop& stop) {
-        const shared_ptr<IDOMColor> color = convertedCopy(factory, *stop.getColor(), working, intent, compensation);
+        shared_ptr<IDOMColor> color = stop.getColor();
+        if (!colorSpacesEqual(color->getColorSpace(), working))
+            color = convertedCopy(factory, *color, working, intent, compensation);
         std::vector<float> values(components);
         for (uint32_t i = 0; i < components; ++i)
             values[i] = color->getComponentValue(i);

@@ -35,6 +35,13 @@ shared_ptr<IDOMGradientBrush> withStops(IEDLClassFactory* factory, const IDOMGra
     return copy;
 }
 
+// Forgets what stands for another gradient.
+CSplitGradient& splitOf(const shared_ptr<IDOMBrush>& gradient, CSplitGradient& last) {
+    if (last.gradient != gradient)
+        last = {gradient, nullptr, nullptr, nullptr};
+    return last;
+}
+
 // Returns a brush whose gray values are this one's alpha, or null for a kind whose alpha has to be drawn.
 shared_ptr<IDOMBrush> alphaAsGray(IEDLClassFactory* factory, IDOMBrush& brush, const shared_ptr<IDOMColorSpace>& gray) {
     const auto grayColor = [&](float value) { return IDOMColor::createFromArray(factory, gray, 1, &value); };
@@ -140,15 +147,19 @@ bool isMaskedImage(IEDLClassFactory* factory, IDOMBrush& brush) {
     return (type == eImageBrush || type == eMaskedBrush) && imageHasMask(factory, brush, eMaskKind::any);
 }
 
-shared_ptr<IDOMBrush> makeOpaque(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) {
+shared_ptr<IDOMBrush> makeOpaque(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush, CSplitGradient& last) {
     switch (brush->getBrushType()) {
     case eLinearGradientBrush:
-    case eRadialGradientBrush:
-        return withStops(factory, static_cast<IDOMGradientBrush&>(*brush), [factory](const IDOMColor& color) {
-            const shared_ptr<IDOMColor> copy = cloneObject(const_cast<IDOMColor&>(color), factory);
-            copy->setAlpha(1);
-            return copy;
-        });
+    case eRadialGradientBrush: {
+        shared_ptr<IDOMBrush>& opaque = splitOf(brush, last).opaque;
+        if (!opaque)
+            opaque = withStops(factory, static_cast<IDOMGradientBrush&>(*brush), [factory](const IDOMColor& color) {
+                const shared_ptr<IDOMColor> copy = cloneObject(const_cast<IDOMColor&>(color), factory);
+                copy->setAlpha(1);
+                return copy;
+            });
+        return opaque;
+    }
     case eImageBrush: {
         const auto& image = static_cast<IDOMImageBrush&>(*brush);
         const shared_ptr<IDOMImage> source = image.getImageSource();
@@ -165,7 +176,7 @@ shared_ptr<IDOMBrush> makeOpaque(IEDLClassFactory* factory, const shared_ptr<IDO
     case eMaskedBrush: {
         const auto& masked = static_cast<IDOMMaskedBrush&>(*brush);
         const shared_ptr<IDOMBrush> paint = masked.getSubBrush();
-        return paintNeedsMask(factory, masked) ? makeOpaque(factory, paint) : paint;
+        return paintNeedsMask(factory, masked) ? makeOpaque(factory, paint, last) : paint;
     }
     default:
         return brush;
@@ -173,10 +184,22 @@ shared_ptr<IDOMBrush> makeOpaque(IEDLClassFactory* factory, const shared_ptr<IDO
 }
 
 shared_ptr<IDOMSoftMaskBrush> softMaskOf(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush,
-                                         const Rect& area, shared_ptr<IDOMColorSpace> graySpace, bool includesOpacity) {
+                                         const Rect& area, shared_ptr<IDOMColorSpace> graySpace, bool includesOpacity,
+                                         CSplitGradient& last) {
     if (!graySpace)
         graySpace = IDOMColorSpaceDeviceGray::create(factory);
-    const shared_ptr<IDOMBrush> gray = readableAlphaAsGray(factory, *brush, graySpace);
+    const eBrushType type = brush->getBrushType();
+    shared_ptr<IDOMBrush> gray;
+    if (type == eLinearGradientBrush || type == eRadialGradientBrush) {
+        CSplitGradient& split = splitOf(brush, last);
+        if (!split.alpha || !colorSpacesEqual(split.graySpace, graySpace)) {
+            split.alpha = alphaAsGray(factory, *brush, graySpace);
+            split.graySpace = graySpace;
+        }
+        gray = split.alpha;
+    } else {
+        gray = readableAlphaAsGray(factory, *brush, graySpace);
+    }
     const shared_ptr<IDOMTransparencyGroup> group =
         IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 1, nullptr, eBlendNormal, graySpace, true, false);
     const shared_ptr<IDOMPathNode> content =
@@ -186,7 +209,6 @@ shared_ptr<IDOMSoftMaskBrush> softMaskOf(IEDLClassFactory* factory, const shared
     group->appendChild(content);
     const shared_ptr<IDOMSoftMaskBrush> mask =
         IDOMSoftMaskBrush::create(factory, group, gray ? IDOMSoftMaskBrush::eLuminosity : IDOMSoftMaskBrush::eAlpha);
-    const eBrushType type = brush->getBrushType();
     if (gray && (type == eImageBrush || type == eMaskedBrush)) { // the other kinds have it in their gray values
         if (includesOpacity)
             content->setOpacity(brush->getOpacity());

@@ -56,11 +56,15 @@ static bool isStretched(const Matrix& m) {
 }
 
 CPaintTask CCompositing::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, bool paintsTwice) {
+    if (brush->getBrushType() == eLinearGradientBrush || brush->getBrushType() == eRadialGradientBrush) {
+        constexpr uint64_t perStop = 200; // Each mark has a shading of its own.
+        co_await engine(rip_spend(m_ctx, static_cast<IDOMGradientBrush&>(*brush).getStops().size() * perStop));
+    }
     if (m_page.pageHasTransparency && !(m_page.output && !paintsTwice && keepsItsAlpha(m_page.factory, *brush)) &&
         brushNeedsMask(m_page.factory, *brush)) {
         if (!isWhollyOpaque(m_ctx, m_page, *brush))
             co_await setOpacityMask(brush, area);
-        brush = makeOpaque(m_page.factory, brush);
+        brush = makeOpaque(m_page.factory, brush, m_page.findings.lastGradient);
     }
     // Seams show between the tiles of a pattern, and a tile is often much larger than the mark. But of a written
     // shading with twenty stripes pdftocairo 22.12 loses some, and so does MuPDF 1.21 when there are four hundred.

@@ -33,6 +33,7 @@
 #include "dom/paint/domvisualbrush.h"
 #include "dom/domclone.h"
 #include "dom/domtest.h"
+#include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/compositedpage.h"
 #include "drun/domadapter/maskglyph.h"
 #include "drun/domadapter/pagecontext.h"
@@ -1027,6 +1028,35 @@ TEST_F(DOMAdapterTest, brushesThatShareADrawingAreLookedAtEach) {
 }
 
 // The edges of such letters are painted twice.
+// Thousands of marks may share a gradient of thousands of stops, and written masks stay in memory with the page.
+TEST_F(DOMAdapterTest, marksThatShareATranslucentGradientShareWhatStandsForIt) {
+    const auto makeGradient = [&](float alpha) {
+        IDOMLinearGradientBrush::Data data;
+        data.endPoint = {10, 0};
+        for (const float stop : {0.0F, 1.0F})
+            data.stops.push_back(IDOMGradientStop::create(
+                factory, IDOMColor::createOneComponent(factory, IDOMColorSpaceDeviceGray::create(factory), alpha, stop),
+                stop));
+        return createFromRecord<IDOMBrush>(factory, classid::CDOMLinearGradientBrush, data);
+    };
+    domadapter::CSplitGradient last;
+    const auto opaqueOf = [&](const shared_ptr<IDOMBrush>& brush) {
+        return domadapter::makeOpaque(factory, brush, last);
+    };
+    const auto alphaOf = [&](const shared_ptr<IDOMBrush>& brush, const shared_ptr<IDOMColorSpace>& gray = nullptr) {
+        const auto mask = domadapter::softMaskOf(factory, brush, {0, 0, 1, 1}, gray, false, last);
+        return static_cast<IDOMPathNode&>(*mask->getTransparencyGroup()->firstChild()).getFill();
+    };
+    const shared_ptr<IDOMBrush> first = makeGradient(0.25F), second = makeGradient(0.5F);
+    const shared_ptr<IDOMBrush> opaque = opaqueOf(first), alpha = alphaOf(first);
+    EXPECT_EQ(opaqueOf(first), opaque);
+    EXPECT_EQ(alphaOf(first), alpha);
+    EXPECT_NE(alphaOf(first, IDOMColorSpacesGray::create(factory)), alpha);
+    EXPECT_NE(opaqueOf(second), opaque);
+    const auto stops = dynamicCast<IDOMGradientBrush>(alphaOf(second))->getStops();
+    EXPECT_EQ(stops[0]->getColor()->getComponentValue(0), 0.5F);
+}
+
 TEST_F(DOMAdapterTest, simulatedBoldDoesNotShowThroughItself) {
     const auto veil =
         IDOMTransparencyGroup::create(factory, Matrix(), nullptr, 0.4F, nullptr, eBlendNormal, nullptr, true, false);

@@ -41,7 +41,7 @@ CPaintTask CCompositing::setOpacityMask(shared_ptr<IDOMBrush> brush, Rect area) 
             m_around.transparency.fill_alpha = m_around.transparency.stroke_alpha = 1;
         }
         mask = softMaskOf(m_page.factory, brush, area, m_page.output ? m_page.output->graySpace : nullptr,
-                          m_page.writesPDF());
+                          m_page.writesPDF(), m_page.findings.lastGradient);
     }
     const shared_ptr<IDOMTransparencyGroup> group = mask->getTransparencyGroup();
     const COpenContent open(m_page.openContents, *group);

@@ -80,7 +80,7 @@ CWrittenImage::CWrittenImage(CPageContext& page, const shared_ptr<IDOMImageBrush
         const auto alpha =
             IDOMImageChannelSelectorFilter::create(factory, IDOMImageChannelSelectorFilter::eExtraChannel, 0);
         softMask = withImage(factory, *picture, IDOMFilteredImage::create(factory, picture->getImageSource(), alpha));
-        painted = picture = dynamicCast<IDOMImageBrush>(makeOpaque(factory, picture));
+        painted = picture = dynamicCast<IDOMImageBrush>(makeOpaque(factory, picture, page.findings.lastGradient));
     } else {
         hasHardMask = extra != eECNone;
     }

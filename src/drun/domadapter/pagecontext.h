@@ -5,6 +5,7 @@
 #include "controller/edlclassfactory.h"
 #include "controller/values/edlcache.h"
 #include "dom/resources/domfont.h"
+#include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/surroundings.h"
 #include "rip/fonts/font.h"
 #include "rip/graphics/transparency.h"
@@ -124,6 +125,7 @@ struct CPageContext : rip::dom_globals {
         std::map<uint64_t, shared_ptr<IDOMNode>> colored;
     };
     struct CFindings {
+        domadapter::CSplitGradient lastGradient;
         // These are the cells of mirroring brushes, as they are rendered. The flag is true for tiny tiles.
         std::map<std::pair<const IDOMBrush*, bool>, CMirroredTiles> mirroredTiles;
         std::map<shared_ptr<IDOMNode>, CUncoloredCell> uncoloredCells; // These are the cells of uncoloured patterns.

@@ -307,8 +307,10 @@ public:
         if (mask && rows.has_mask_row)
             add_mask_row(rows.mask_row_data);
         if (rows.has_row && rows_taken++ < source.height) {
-            // It is compressed anew for each place that shows it.
-            RETURN_IF_FAILED(rip_spend(canvas.ctx, source.row_bytes() * platform::work_budget::per_byte));
+            // It is compressed anew for each place that shows it. That takes far longer than making fewer samples of
+            // it.
+            const uint64_t price = resampler ? 1 : platform::work_budget::per_byte;
+            RETURN_IF_FAILED(rip_spend(canvas.ctx, source.row_bytes() * price));
             const uint8_t* row = placed.bits == 16 && !has_wide_indices ? narrow(rows.row_data) : rows.row_data;
             if (resampler) {
                 for (resampler->take(row, nullptr); resampler->ready();)
