@@ -414,17 +414,17 @@ TEST_F(PSOutput, anImageThatComesAgainIsWrittenOnce) {
     EXPECT_EQ(countOf(write(pages), "%%BeginData"), 35);
 }
 
-// It is compressed anew for each place.
+// It is read anew for each place.
 TEST_F(PSOutput, aLargeImageMayNotComeAgainForHours) {
     const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000000");
-    for (const int places : {20, 120}) {
+    for (const int places : {120, 1200}) {
         CEDLString marks;
         for (int i = 0; i < places; ++i)
             marks += "q 4 0 0 2 0 0 cm /I Do Q ";
         Objects objects = document(marks);
         objects[4] = stream(CEDLString(1'000'000, 'x'),
                             "/Subtype /Image /Width 1000 /Height 1000 /BitsPerComponent 8 /ColorSpace /DeviceGray");
-        EXPECT_EQ(errorOf([&] { write(objects); }), places == 20 ? 0 : errTooMuchWork);
+        EXPECT_EQ(errorOf([&] { write(objects); }), places == 120 ? 0 : errTooMuchWork);
     }
 }
 

@@ -34,8 +34,6 @@
 namespace DIZ::domadapter {
 namespace {
 
-using platform::work_budget;
-
 constexpr uint64_t perConvertedByte = 1;
 
 // Returns about how many nanoseconds it takes to decode so many pixels. The bytes are those of the samples that are
@@ -61,7 +59,7 @@ uint64_t workToDecode(const shared_ptr<IDOMImage>& image, uint64_t pixels, uint6
 // cache that keeps them. If that were asked, the price of an image would depend on their number.
 bool wasUsed(CPageContext& page, const shared_ptr<IDOMImage>& image, uint64_t bytes) {
     uint64_t key = 0;
-    if (page.output || !image->hash(key))
+    if (!image->hash(key))
         return false;
     if (page.usedImages.get(key))
         return true;
@@ -82,9 +80,10 @@ struct CRowWork {
 
     static CRowWork of(CPageContext& page, const shared_ptr<IDOMImage>& image, IImageFrame& frame) {
         constexpr uint64_t perKeptRow = 100, keptBytesInUnit = 2;
-        if (page.output) { // The rows are compressed anew, and may be made of a far finer image.
-            const uint64_t work =
-                perKeptRow + frame.getSourceBytes() / std::max(frame.getHeight(), 1U) * work_budget::per_byte;
+        if (page.output) { // The rows may be made of a far finer image. The device counts how it compresses them.
+            const uint64_t all = frame.getSourceBytes(), bytes = all / std::max(frame.getHeight(), 1U);
+            const uint64_t pixels = frame.getWidth() * bytes / std::max<uint64_t>(frame.getRowBytes(), 1);
+            const uint64_t work = perKeptRow + (wasUsed(page, image, all) ? bytes : workToDecode(image, pixels, bytes));
             return {work, work};
         }
         const uint64_t bytes = frame.getRowBytes();

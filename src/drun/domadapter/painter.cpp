@@ -136,6 +136,13 @@ CPaintTask CPainter::paintNode(IDOMNode& node) {
 bool CPainter::isHidden(IDOMGroup& group) const {
     if (!group.hasChildren() || m_space.clipIsEmpty())
         return true;
+    // Printed tables clip each of their cells by itself, and a band shows few of them.
+    if (const shared_ptr<IDOMPathGeometry> clip = m_page.output ? nullptr : group.getClip()) {
+        Rect bounds = clip->getBounds(true);
+        transformRectBounds(group.getRenderTransform(), bounds);
+        if (m_space.isOutsideClip(bounds))
+            return true;
+    }
     if (!m_page.isVisible)
         return false;
     const shared_ptr<DrunVexa::IOptionalContentDetails> details = group.getOptionalContentDetails();

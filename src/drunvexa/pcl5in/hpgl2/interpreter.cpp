@@ -66,7 +66,7 @@ void skipString(CJobReader& input) {
         input.seek(start);
 }
 
-enum class eExit { none, endOfData, toPcl, toPclAtPen, toNextPage, reset, universalExit };
+enum class eExit { none, endOfData, withinCommand, toPcl, toPclAtPen, toNextPage, reset, universalExit };
 
 bool isOddAndPositive(double value) { return int32_t(value) % 2 == 1; }
 
@@ -86,21 +86,39 @@ eExit scanEscape(CScanner& scanner) {
     return eExit::none;
 }
 
+// Tells a plot that was cut off from one without the semicolon behind its last command, which only puts the pen away.
+bool endsWithinCommand(const CPlotter& plotter, std::string_view lastCommand, bool hasParameters) {
+    const std::string bytes = plotter.context.getLastBytes(1);
+    const uint8_t last = bytes.empty() ? 0 : uint8_t(bytes.back());
+    const bool hasEnd = last <= ' ' || last == ';' || last == plotter.env.characters.terminator;
+    const bool putsPenAway =
+        lastCommand == "PU" || lastCommand == "SP" || (lastCommand == "PA" && !plotter.env.penDown);
+    return !hasEnd && !putsPenAway && (lastCommand.empty() || hasParameters);
+}
+
 eExit runCommands(CPlotter& plotter) {
     CJobReader& input = plotter.scanner.getInput();
+    std::string_view lastCommand; // It is empty behind a letter that is none.
+    int64_t parameters = 0;       // The last command's begin here.
     for (uint32_t count = 1;; ++count) {
         const int c = input.get();
-        if (c == CJobReader::endOfData)
-            return eExit::endOfData;
+        if (c == CJobReader::endOfData) {
+            const bool hasParameters = input.tell() != parameters;
+            return endsWithinCommand(plotter, lastCommand, hasParameters) ? eExit::withinCommand : eExit::endOfData;
+        }
         if (c == escape) {
             if (const eExit exit = scanEscape(plotter.scanner); exit != eExit::none)
                 return exit;
         } else if (c == '"') {
             skipString(input);
         } else if (const HPGL2OpEntry* entry = scanMnemonic(input, c)) {
+            lastCommand = entry->mnemonic;
+            parameters = input.tell();
             dispatch(plotter, *entry);
             if (plotter.endsPage)
                 return eExit::toNextPage;
+        } else if (DIZ::isLetter(c)) {
+            lastCommand = {};
         }
         if (count % commandsBetweenAbortChecks == 0)
             plotter.context.checkAbort();
@@ -131,6 +149,13 @@ void hpgl2_run(PCL5Context& context, bool penTakesCursor) {
         drawPendingDot(plotter);
     context.graphics() = pclGraphics;
     pcl5_apply_print_model(context);
+
+    if (context.input == &context.jobReader) {
+        if (exit == eExit::withinCommand)
+            context.awaitsEnd = true;
+        else
+            context.endOfPlot = context.jobReader.tell();
+    }
 
     if (exit == eExit::toPclAtPen) {
         pcl5_set_cursor(context, pcl5_transform_point(plotter.state.pen, plotter.getToDevice(), cursorToDevice));
