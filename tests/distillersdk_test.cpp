@@ -383,6 +383,12 @@ TEST_F(DistillerSDK, programsGoOnBehindDamagedImagesWhoseEndIsMarked) {
         {"/DCTDecode filter image\n\xFF\xD8\xFF\xC3" + std::string("\0\4\xFF\xD9 oops \xFF\0\xFF\xD9", 14) + rest,
          true},
         {"/DCTDecode filter image\n\xFF\xD8\xFF\xC3" + std::string("\0\4\xFF\xD9", 4) + rest, false},
+        // A procedure reads these.
+        {base85 + "/f exch def { f 4 string readstring pop } image\n!!!!!!!!\x7f!!!!!~>" + rest, true,
+         "Compressed data is damaged; parts of it are wrong or missing"},
+        {base85 + "/FlateDecode filter /f exch def { f 4 string readstring pop } image\nzzzzz~> f flushfile" + rest,
+         true, "Compressed data is damaged; parts of it are wrong or missing"},
+        {"/FlateDecode filter /f exch def { f 4 string readstring pop } image\noops" + rest, false},
         {"/FlateDecode filter image\noops" + rest, false},
         {base85 + "image\n!!!!!!!!\x7f!!!!!" + rest + " 1 2 3 4 5 6 7 8 9 10 11 12 13 14 (~>)" + rest, false},
     };
@@ -531,6 +537,10 @@ TEST_F(DistillerSDK, aJobThatEndsEarlyLeavesTheNextOneInItsStreamAlone) {
         // Marks without a showpage are a page, and don't cost the finished ones on their sheet.
         {"0 0 9 9 rectfill quit" + next, "2\n"},
         {"<< /EndPage { exch pop 2 eq } >> setpagedevice showpage 0 0 9 9 rectfill stop" + next, "2\n"},
+        // Nothing but the pages is left of a job that has ended well, nor does it need an end of line.
+        {"/showpage { } def systemdict /showpage get exec %%EOF" + next, "2\n"},
+        {"true 0 startjob pop /showpage { } def systemdict /showpage get exec" + next, "1\n"},
+        {"showpage %%BeginDocument: picture.ps" + next + "\n%%EndDocument\n", "2\n"},
         // Each finds a font, even if it has set none.
         {"currentfont setfont showpage quit\x04%!PS\ncurrentfont setfont showpage", "2\n"},
     };
@@ -551,12 +561,24 @@ TEST_F(DistillerSDK, whatAProgramSaysOfItsSheetsHoldsForNoOtherInItsStream) {
         {"[/CropBox [10 10 50 50] /PAGES pdfmark" + next + "%!PS\nshowpage", "10 10 50 50, 0 0 612 792, "},
         {a5 + next + a5 + next + "%!PS\nshowpage", "0 0 421 595, 0 0 421 595, 0 0 612 792, "},
         {"%!PS\n%%BeginDocument: cut.eps" + next + a5 + "\nshowpage", "0 0 612 792, 0 0 421 595, "},
+        // The first job doesn't fail here.
+        {a5 + "<< /PageSize [50 60] >> setpagedevice showpage\n\x04" + a5 + "showpage", "0 0 50 60, 0 0 421 595, "},
+        {"true 0 startjob pop << /PageSize [50 60] >> setpagedevice\n\x04%!PS\nshowpage", "0 0 50 60, "},
     };
     for (const auto& c : cases)
         EXPECT_EQ(convert(c.stream).run(
                       "pdfinfo -l 9 -box $F | awk '/CropBox/ { printf \"%d %d %d %d, \", $4, $5, $6, $7 }'"),
                   c.boxes)
             << c.stream;
+}
+
+TEST_F(DistillerSDK, bookmarksLeadToThePagesOfTheirOwnProgram) {
+    const std::string program = "%!PS\n[ /Page 2 /View [ /Fit ] /Title (By number) /OUT pdfmark "
+                                "[ /Dest /end /Title (By name) /OUT pdfmark "
+                                "showpage [ /Dest /end /View [ /Fit ] /DEST pdfmark showpage\n";
+    const PDFFile file = convert(program + "\x04" + program);
+    EXPECT_EQ(file.run("mutool show $F outline | grep -o 'page=[0-9]*' | tr '\\n' ' '"),
+              "page=2 page=2 page=4 page=4 ");
 }
 
 TEST_F(DistillerSDK, errorsThatAProgramHasReportedAreTold) {

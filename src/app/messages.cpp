@@ -149,7 +149,9 @@ int reportFailure(const std::string& sourcePath) {
 void printMessage(const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }
 
 void printLosses(const std::string& heading, const DIZ::CLossReport& losses) {
-    for (const std::string& line : losses.describe())
+    std::vector<std::string> lines = losses.describe();
+    std::ranges::sort(lines); // The threads of a page meet them in any order.
+    for (const std::string& line : lines)
         printMessage(heading + line);
 }
 

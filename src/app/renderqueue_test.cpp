@@ -4,6 +4,7 @@
 #include "app/messages.h"
 
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "controller/streams/tempstore.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/nodes/dompage.h"
@@ -34,6 +35,18 @@ TEST(OverprintPreview, eachInkLetsThroughWhatItDoesNotCover) {
         for (int x = 0; x < 4; ++x)
             EXPECT_EQ(buffer.plane(plane)[x], expected[plane][x]) << plane << ' ' << x;
     }
+}
+
+TEST(Losses, areToldInOneOrderWhicheverThreadMeetsThemFirst) {
+    const auto tell = [](const DIZ::CLossKind& first, const DIZ::CLossKind& second) {
+        DIZ::CLossReport losses;
+        losses.add(first);
+        losses.add(second);
+        testing::internal::CaptureStderr();
+        printLosses("Page 1: ", losses);
+        return testing::internal::GetCapturedStderr();
+    };
+    EXPECT_EQ(tell(DIZ::lossImageInPart, DIZ::lossOfProfile), tell(DIZ::lossOfProfile, DIZ::lossImageInPart));
 }
 
 // A file of which a part couldn't be read.

@@ -80,6 +80,13 @@ PermanentResources PCL5Context::getPermanentResources() const {
     return {fonts.getPermanentFonts(), macros.getPermanent()};
 }
 
+std::string PCL5Context::getLastBytes(size_t count) const {
+    const int64_t end = jobReader.tell(), start = std::max(end - int64_t(count), jobReader.getData()->getStart());
+    std::string bytes(size_t(end - start), '\0');
+    bytes.resize(jobReader.getData()->readAt(start, {reinterpret_cast<uint8_t*>(bytes.data()), bytes.size()}));
+    return bytes;
+}
+
 void PCL5Context::checkAbort() const {
     if (config.abort && config.abort->isAborted())
         DIZ::throwError(DIZ::errAborted);

@@ -52,6 +52,8 @@ struct PCL5Context {
     PermanentResources getPermanentResources() const;
     // Throws errAborted when the caller has aborted the job.
     void checkAbort() const;
+    // Returns the bytes before the job reader's position, or fewer at the start of the data.
+    std::string getLastBytes(size_t count) const;
     // Has the job go on in HP-GL/2, with the plotter's defaults.
     void insertHpgl2Start();
 
@@ -69,7 +71,9 @@ struct PCL5Context {
     // parameter.
     int64_t commandStart = 0;
     bool stop = false;          // A universal exit has ended the job.
-    bool awaitsEnd = false;     // Whoever resets the printer before a job does so behind it, too. Plots have BP and PG.
+    bool awaitsEnd = false;     // Whoever resets the printer before a job does so behind it, too.
+    bool awaitsAdvance = false; // A plot that says where it begins (BP) also says where it ends (PG).
+    int64_t endOfPlot = -1;     // Up to here the last plot was whole.
     std::exception_ptr refusal; // This is the error of the first command that was refused.
 
     CVexaDevice device;

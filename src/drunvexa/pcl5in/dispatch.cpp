@@ -361,15 +361,13 @@ void runText(PCL5Context& context) {
 // few commands may leave out the last reset, but not the end of the last line. Others leave it out behind a picture or
 // a plot.
 bool lacksEnd(PCL5Context& context) {
-    if (!context.awaitsEnd || context.config.endsAtExit || !context.device.pageHasMarks())
+    const bool awaitsEnd =
+        context.awaitsAdvance || (context.awaitsEnd && context.jobReader.tell() != context.endOfPlot);
+    if (!awaitsEnd || context.config.endsAtExit || !context.device.pageHasMarks())
         return false;
-    const int64_t length = context.jobReader.tell();
-    char buffer[6];
-    const size_t count = size_t(std::min<int64_t>(length, sizeof buffer));
-    context.jobReader.getData()->readAt(length - int64_t(count), {reinterpret_cast<uint8_t*>(buffer), count});
-    const std::string_view end(buffer, count);
+    const std::string end = context.getLastBytes(4);
     // DOS puts its mark (^Z) behind files that it joins. Pictures end with "ESC * r B" or C, plots put back their pen.
-    constexpr std::string_view usualEnds[] = {"\n", "\x1A", "*rB", "*rC", "*rbC", "SP;", "SP0;", "\033%0A", "\033%1A"};
+    constexpr std::string_view usualEnds[] = {"\n", "\x1A", "*rB", "*rC", "*rbC", "SP;", "SP0;"};
     return std::ranges::none_of(usualEnds, [&](std::string_view usual) { return end.ends_with(usual); });
 }
 

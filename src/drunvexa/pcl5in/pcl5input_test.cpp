@@ -161,7 +161,14 @@ TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
                                      {"\033Ea\033*rB", false},
                                      {"\033Ea\033%0BSP0;", false},
                                      {"a\033%0BBP;", true},
-                                     {"\033Ea\033%0BBP;PG;", false}}) {
+                                     {"\033Ea\033%0BBP;PG;", false},
+                                     {"\033Ea\033%0BPD9,9;", false},
+                                     {"\033Ea\033%0BPD9,9;PU0,0", false},
+                                     {"\033Ea\033%0BPD9,9;\033%0A", false},
+                                     {"\033Ea\033%0BPD9,9;PW1;", true}, // The new width is for another line.
+                                     {"a\033%0BPD9,9", true},
+                                     {"a\033%0BPD9,9;P", true},
+                                     {"a\033%0BPD9,9;LBto", true}}) {
         CLossReport losses;
         const CLossScope scope(&losses);
         EXPECT_EQ(textOf(open(job)->getDocument(0)->getPage(0)->getContent()), "a@0,900");

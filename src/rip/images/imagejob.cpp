@@ -105,27 +105,11 @@ static const file_body* bottom(const image_source& s) {
 
 // Damaged data end the image, but not the program, if that can go on behind their end marker.
 rip_status image_job::end_damaged(const image_source& s) {
-    const bool has_spent_all = ctx->work.is_spent() || mem_was_excessive(ctx) || mem_was_short(ctx);
-    if (!unended && is_of_program && !has_spent_all)
-        unended = ps_share(ctx, filter_find_end_of_damaged(ctx, ps_as_file(s.file)));
-    if (!unended)
-        return rip_status::ioerror;
-    ps_file* const file = ps_as_file(unended);
-    file_step filled = file_step::ready;
     const cont_frame* const top = ctx->exec_top;
-    while (filled == file_step::ready) {
-        file->body->take(std::max<int64_t>(file->body->avail, 0));
-        filled = ps_file_fill(ctx, file);
-    }
-    if (filled == file_step::wait)
+    const file_step passed = is_of_program ? filter_pass_damaged(ctx, ps_as_file(s.file), unended) : file_step::failed;
+    if (passed == file_step::wait)
         return wait(top);
-    unended = {};
-    if (filled == file_step::failed)
-        return rip_status::ioerror;
-    static_cast<void>(ps_file_close(ctx, ps_as_file(s.file), true)); // The program may flush it.
-    if (ctx->error_state)                                            // The next error isn't about these data.
-        static_cast<void>(ps_dict_put(ctx, ctx->error_state, "errorinfo"_n, ps_null));
-    return rip_status::handled;
+    return passed == file_step::end ? rip_status::handled : rip_status::ioerror;
 }
 
 // Each source in turn is filled once, so that procedures are called in their order.

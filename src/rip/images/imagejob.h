@@ -11,6 +11,8 @@
 
 namespace rip {
 
+struct ps_file;
+
 // This tells how an image and its mask share the data sources.
 enum class image_interleave : uint8_t {
     separate, // There is only one of them, or each has its own sources, the mask's first.
@@ -90,7 +92,7 @@ private:
 
     bool begun = false, drops = false, lacks_rows = false;
     size_t source = 0;                     // the source that is read next
-    ps_holder unended;                     // This filter still has to find the end of damaged data.
+    ps_file* unended = nullptr;            // This filter still has to find the end of damaged data.
     int32_t image_rows = 0, mask_rows = 0; // the rows taken so far
     int32_t balance = 0;                   // This keeps an image and a mask of different heights in step.
     // The block that was read last has this many rows of each kind, and this many steps have been delivered.

@@ -10,6 +10,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -186,6 +187,11 @@ inline int ps_file_getc(rip_context* ctx, ps_file* file) {
 // Adds the rest of the file to `bytes`, and returns `end` when all is there. It passes on `wait` and `failed`, and
 // fails beyond `limit` bytes.
 file_step ps_file_gather(rip_context* ctx, ps_file* file, std::vector<uint8_t>& bytes, size_t limit = size_t{1} << 31);
+
+// Says whether the program of another job begins behind the end of transmission that the text begins with. Without an
+// answer, more of the file has to be read first.
+inline constexpr char end_of_transmission = '\x04';
+std::optional<bool> ps_program_follows(std::string_view text, bool at_end);
 
 // ----- writing
 

@@ -8,6 +8,7 @@
 #include "rip/kernel/filesystem.h"
 #include "rip/kernel/filter.h"
 #include "rip/kernel/littleendian.h"
+#include "rip/kernel/losses.h"
 #include "rip/kernel/scanner.h"
 #include "rip/kernel/shortage.h"
 #include "rip/kernel/traces.h"
@@ -270,12 +271,36 @@ rip_status op_currentfile(rip_context* ctx, ps_object*) {
 
 // ----- reading
 
+// Says whether the program that is running goes on behind the file's data.
+bool lies_in_program(rip_context* ctx, const ps_file* file) {
+    const ps_value program = ps_current_file(ctx);
+    while (file->body->kind == file_kind::decoder && ps_is_file(file->body->underlying))
+        file = ps_as_file(file->body->underlying);
+    return ps_is_file(program) && ps_as_file(program)->body == file->body;
+}
+
+// Fills the file's empty buffer. Damaged data within the program end like sound ones if their end can be found, so that
+// the program isn't lost with them.
+file_step fill_to_read(rip_context* ctx, ps_file* file, ps_file*& unended) {
+    if (!unended) {
+        const file_step step = file->body->error ? file_step::failed : ps_file_fill(ctx, file);
+        if (step != file_step::failed)
+            return step;
+    }
+    if (!unended && !lies_in_program(ctx, file))
+        return file_step::failed;
+    const file_step passed = filter_pass_damaged(ctx, file, unended);
+    if (passed == file_step::end)
+        rip_report_loss(ctx, loss_of_data);
+    return passed;
+}
+
 struct read_operation : file_operation {
-    rip_status run(rip_context* ctx) const {
+    ps_file* unended; // See filter_pass_damaged.
+
+    rip_status run(rip_context* ctx) {
         file_body* f = file->body;
-        if (f->error)
-            return rip_status::ioerror;
-        file_step step = f->avail > 0 ? file_step::ready : ps_file_fill(ctx, file);
+        file_step step = f->avail > 0 && !unended ? file_step::ready : fill_to_read(ctx, file, unended);
         if (step == file_step::wait)
             return rip_status::process_wait;
         if (step == file_step::failed)
@@ -299,7 +324,7 @@ struct read_operation : file_operation {
 rip_status op_read(rip_context* ctx, ps_object*) {
     if (rip_status status = need_file(ctx, ctx->op, attr_read); failed(status))
         return status;
-    read_operation read{{ps_as_file(*ctx->op--), nullptr}};
+    read_operation read{{ps_as_file(*ctx->op--), nullptr}, nullptr};
     return run_or_wait(ctx, read, "read"_n);
 }
 
@@ -310,11 +335,12 @@ struct read_string_operation : file_operation {
     read_kind kind;
     int digit; // the first one of a byte, or -1
     uint32_t filled;
+    ps_file* unended; // See filter_pass_damaged.
 
     rip_status run(rip_context* ctx) {
         file_body* f = file->body;
-        while (!f->error) {
-            if (f->avail > 0) {
+        for (;;) {
+            if (f->avail > 0 && !f->error && !unended) {
                 rip_status status = transfer(f);
                 if (failed(status))
                     return status;
@@ -323,11 +349,11 @@ struct read_string_operation : file_operation {
             }
             if (kind < read_line && filled == string->length)
                 return finish(ctx, true);
-            file_step step = ps_file_fill(ctx, file);
+            file_step step = fill_to_read(ctx, file, unended);
             if (step == file_step::wait)
                 return rip_status::process_wait;
             if (step == file_step::failed)
-                break;
+                return rip_status::ioerror;
             if (step == file_step::end) {
                 if (digit >= 0)
                     string->bytes[filled++] = static_cast<uint8_t>(digit << 4);
@@ -337,7 +363,6 @@ struct read_string_operation : file_operation {
                 return finish(ctx, false);
             }
         }
-        return rip_status::ioerror;
     }
 
 private:
@@ -415,7 +440,7 @@ rip_status op_readstring(rip_context* ctx, ps_object* self) {
         return rip_status::rangecheck;
     if (rip_status status = need_file(ctx, ctx->op - 1, attr_read); failed(status))
         return status;
-    read_string_operation read{{ps_as_file(ctx->op[-1]), string}, kind, -1, 0};
+    read_string_operation read{{ps_as_file(ctx->op[-1]), string}, kind, -1, 0, nullptr};
     ctx->op -= 2;
     return run_or_wait(ctx, read, static_cast<ps_operator*>(self)->name);
 }
@@ -426,7 +451,8 @@ rip_status op_read_packed_line(rip_context* ctx, ps_object* self) {
     if (!ps_is_file(file))
         return rip_status::ioerror;
     const auto* op = static_cast<ps_operator*>(self);
-    read_string_operation read{{ps_ref(file).as<ps_file>(), ps_ref(op->data).as<ps_string>()}, read_packed_line, -1, 0};
+    read_string_operation read{
+        {ps_ref(file).as<ps_file>(), ps_ref(op->data).as<ps_string>()}, read_packed_line, -1, 0, nullptr};
     return run_or_wait(ctx, read, op->name);
 }
 
@@ -578,23 +604,26 @@ std::string_view skip_to_program(std::string_view text) {
     }
 }
 
-// Skips the rest of a job that has ended early. The answer tells whether the program of another job follows behind an
-// end of transmission. After an endless one no other is begun.
+constexpr size_t longest_header = 1 << 16;
+
+// Skips the rest of a job that has ended. The answer tells whether the program of another job follows behind an end of
+// transmission. After an endless one no other is begun.
 struct next_program_operation : file_operation {
     rip_status run(rip_context* ctx) const {
-        constexpr size_t longest_header = 1 << 16; // with the program's first line
         file_body* f = file->body;
-        rip_set_job_state(ctx, job_state::flushing);
         const bool is_endless = ctx->work.is_spent() || mem_was_excessive(ctx) || mem_was_short(ctx);
         for (bool at_end = f->closed;;) {
             std::string_view text(reinterpret_cast<const char*>(f->ptr),
                                   static_cast<size_t>(std::max<int64_t>(f->avail, 0)));
             const size_t found = is_endless ? text.npos : text.find('\x04');
-            if (found != text.npos && (at_end || text.size() - found >= longest_header)) {
+            const std::optional<bool> follows =
+                found == text.npos ? std::nullopt : ps_program_follows(text.substr(found), at_end);
+            if (found != 0 || follows == false) // else the job has run to its end
+                rip_set_job_state(ctx, job_state::flushing);
+            if (follows) {
                 text = skip_to_program(text.substr(found, longest_header));
                 f->take(reinterpret_cast<const uint8_t*>(text.data()) - f->ptr);
-                // An encapsulated file is a picture on a page of the job that has failed.
-                if (text.starts_with("%!") && text.substr(0, text.find_first_of("\r\n")).find("EPSF-") == text.npos)
+                if (*follows)
                     return ps_push(ctx, ps_true);
             } else {
                 f->take(static_cast<int64_t>(std::min(found, text.size())));
@@ -617,6 +646,16 @@ rip_status op_nextprogram(rip_context* ctx, ps_object*) {
     if (f->ptr > f->base && f->ptr[-1] == '\x04') // The scanner has taken it with the word that has failed.
         f->take(-1);
     return run_or_wait(ctx, next, "flushfile"_n);
+}
+
+// file .hasrest bool: whether a program has ended before its file, since that of another job follows
+rip_status op_hasrest(rip_context* ctx, ps_object*) {
+    if (rip_status status = need_file(ctx, ctx->op, 0); failed(status))
+        return status;
+    const file_body* f = ps_as_file(*ctx->op)->body;
+    const bool has_rest = !f->closed && f->avail > 0;
+    ps_pop(ctx);
+    return ps_push(ctx, ps_value::of_bool(has_rest));
 }
 
 rip_status op_resetfile(rip_context* ctx, ps_object*) {
@@ -866,6 +905,16 @@ rip_status op_filenameforall(rip_context* ctx, ps_object*) {
 
 } // namespace
 
+std::optional<bool> ps_program_follows(std::string_view text, bool at_end) {
+    constexpr size_t longest_line = 256;
+    const std::string_view program = skip_to_program(text.substr(0, longest_header));
+    const std::string_view start = program.substr(0, longest_line), line = start.substr(0, start.find_first_of("\r\n"));
+    if (line.size() == program.size() && !at_end && text.size() < longest_header)
+        return std::nullopt;
+    // An encapsulated file is a picture on a page of the job that it stands in.
+    return line.starts_with("%!") && line.find("EPSF-") == line.npos;
+}
+
 uint32_t ps_unpack_line(uint8_t* bytes, uint32_t length) {
     uint32_t in = 0, out = 0;
     while (in < length) {
@@ -904,6 +953,7 @@ const operator_row file_operators[] = {
     {"filenameforall", op_filenameforall},
     {"fileposition", op_fileposition},
     {"flushfile", op_flushfile},
+    {".hasrest", op_hasrest},
     {".nextprogram", op_nextprogram},
     {"read", op_read},
     {"readhexstring", op_readstring, read_hex},

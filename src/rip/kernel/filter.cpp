@@ -135,7 +135,8 @@ void decode_filter::go_on_to_end() {
     faults_to_pass = 16;
 }
 
-ps_value filter_find_end_of_damaged(rip_context* ctx, ps_file* file) {
+// Finds the filter whose end marker tells where the program goes on, and makes it ready to be read up to there.
+static ps_file* find_end_of_damaged(rip_context* ctx, ps_file* file) {
     const ps_value program = ps_current_file(ctx);
     ps_file* found = nullptr;
     for (; file->body->kind == file_kind::decoder; file = ps_as_file(file->body->underlying)) {
@@ -149,9 +150,32 @@ ps_value filter_find_end_of_damaged(rip_context* ctx, ps_file* file) {
             found = file;
     }
     if (!found || file->body->kind == file_kind::proc_source)
-        return rip_status::ok;
+        return nullptr;
     static_cast<decode_filter*>(found->body)->go_on_to_end();
     return found;
+}
+
+file_step filter_pass_damaged(rip_context* ctx, ps_file* file, ps_file*& unended) {
+    const bool has_spent_all = ctx->work.is_spent() || mem_was_excessive(ctx) || mem_was_short(ctx);
+    if (!unended && !has_spent_all)
+        unended = find_end_of_damaged(ctx, file);
+    if (!unended)
+        return file_step::failed;
+    file_step filled = file_step::ready;
+    while (filled == file_step::ready) {
+        unended->body->take(std::max<int64_t>(unended->body->avail, 0));
+        filled = ps_file_fill(ctx, unended);
+    }
+    if (filled == file_step::wait)
+        return filled;
+    unended = nullptr;
+    if (filled == file_step::failed)
+        return filled;
+    static_cast<void>(ps_file_close(ctx, file, true)); // The program may flush it, or read on.
+    file->body->error = false;
+    if (ctx->error_state) // The next error isn't about these data.
+        static_cast<void>(ps_dict_put(ctx, ctx->error_state, "errorinfo"_n, ps_null));
+    return filled;
 }
 
 bool filter_meets_damage_in_rest(rip_context* ctx, ps_file* file, int64_t most) {

@@ -128,9 +128,10 @@ bool filter_met_damage(const ps_file* file);
 bool filter_meets_damage_in_rest(rip_context* ctx, ps_file* file, int64_t most);
 // Says whether a file's data, or those that it is decoded from, broke off. Their readers take the end for that of all.
 bool filter_is_cut_short(const ps_file* file);
-// Finds the filter whose end marker tells where a program goes on behind damaged data, and makes it ready to be read up
-// to there. Returns 0 when there is none.
-ps_value filter_find_end_of_damaged(rip_context* ctx, ps_file* file);
+// Reads on behind damaged data up to the marker of their end, where the program goes on, and closes the file. Returns
+// `end` then, and `failed` where there is no such marker. After `wait` it is to be called again. In between, `unended`
+// is the filter that looks for the marker: the file, or one that it is decoded from.
+file_step filter_pass_damaged(rip_context* ctx, ps_file* file, ps_file*& unended);
 // Reports the loss of data that broke off. This is for programs that have read the file to its end.
 void filter_report_lost_end(rip_context* ctx, const ps_file* file);
 

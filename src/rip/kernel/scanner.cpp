@@ -453,11 +453,12 @@ static ps_value name_finish(rip_context* ctx, scan_state& state, std::string_vie
 }
 
 // The white space that ends a token belongs to it.
+// The end of a job stays for the start of the next token.
 static void take_terminator(file_body* f, const char_class* classes, bool keep_lf) {
     if (f->avail <= 0)
         return;
     uint8_t c = *f->ptr;
-    if (classes[c] < char_class::space)
+    if (classes[c] < char_class::space || (c == end_of_transmission && f->standard_input))
         return;
     f->take(1);
     if (c != '\r' || keep_lf)
@@ -852,6 +853,22 @@ static ps_value stream_look(rip_context* ctx, scan_state& state) {
 
 // ----- comments
 
+// Looks for the end of the job between its unread bytes and `to`. Returns `to` if there is none, or nothing while
+// more of the file has to be read first.
+static std::optional<const uint8_t*> find_job_end(const rip_context* ctx, const scan_state& state, const uint8_t* to) {
+    const file_body* f = state.file->body;
+    if (!f->standard_input || !state.executes || ctx->scanner->in_picture)
+        return to;
+    const uint8_t* found = std::find(const_cast<const uint8_t*>(f->ptr), to, end_of_transmission);
+    if (found == to)
+        return to;
+    const std::string_view text(reinterpret_cast<const char*>(found), static_cast<size_t>(f->ptr + f->avail - found));
+    const std::optional<bool> follows = ps_program_follows(text, state.ended);
+    if (!follows)
+        return std::nullopt;
+    return *follows ? found : to;
+}
+
 static bool is_letter(char c) { return (c | 32) >= 'a' && (c | 32) <= 'z'; }
 static bool is_capital(char c) { return c >= 'A' && c <= 'Z'; }
 
@@ -900,6 +917,10 @@ static ps_value comment_collect(rip_context* ctx, scan_state& state) {
             // A form feed ends the comments of PostScript only.
             while (p != end && (classes[*p] != char_class::line_end || (state.pdf && *p == '\f')))
                 ++p;
+            const std::optional<const uint8_t*> job_end = find_job_end(ctx, state, p);
+            if (!job_end)
+                return scan_more;
+            p = *job_end;
             if (!skip)
                 state.text.append(reinterpret_cast<const char*>(start), static_cast<size_t>(p - start));
             f->take(p - start);
@@ -1046,7 +1067,12 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
     const uint8_t* end = p + std::max<int64_t>(f->avail, 0);
     while (p != end && (classes[*p] >= char_class::space || (*p == 127 && !state.pdf)))
         ++p;
-    f->take(p - f->ptr);
+    const std::optional<const uint8_t*> job_end = find_job_end(ctx, state, p);
+    if (!job_end)
+        return scan_more;
+    f->take(*job_end - f->ptr);
+    if (*job_end != p)
+        return end_of_data(ctx, state);
     if (p == end)
         return state.ended ? end_of_data(ctx, state) : scan_more;
     uint8_t c = *p;

@@ -79,6 +79,7 @@ struct ps_scanner {
     char_class classes[256];
     struct ps_dict* user_names; // It holds the names of binary tokens by their numbers (counted).
     scan_state* idle;           // These states wait to be used again.
+    bool in_picture = false;    // The program's comments say that another document is open, which is part of a page.
 };
 
 enum class scan_step : uint8_t { between, name, string, hex, less, slash, greater, ascii85, comment, binary, stream };

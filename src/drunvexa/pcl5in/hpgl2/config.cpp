@@ -185,12 +185,12 @@ void mergeControl(CPlotter& plotter) {
         code = uint8_t(given);
 }
 
-void beginPlot(CPlotter& plotter) { plotter.context.awaitsEnd = true; }
+void beginPlot(CPlotter& plotter) { plotter.context.awaitsAdvance = true; }
 
 // In a plotter's job, this alone leads to the next page. A printer's page may go on in PCL, which also ends it. Some
 // plots have nothing behind this.
 void advancePage(CPlotter& plotter) {
-    plotter.context.awaitsEnd = false;
+    plotter.context.awaitsEnd = plotter.context.awaitsAdvance = false;
     plotter.endsPage = plotter.context.config.startsInHpgl2 && !plotter.context.macros.isRunning();
 }
 

@@ -66,7 +66,7 @@ void skipString(CJobReader& input) {
         input.seek(start);
 }
 
-enum class eExit { none, endOfData, toPcl, toPclAtPen, toNextPage, reset, universalExit };
+enum class eExit { none, endOfData, withinCommand, behindSetting, toPcl, toPclAtPen, toNextPage, reset, universalExit };
 
 bool isOddAndPositive(double value) { return int32_t(value) % 2 == 1; }
 
@@ -86,21 +86,51 @@ eExit scanEscape(CScanner& scanner) {
     return eExit::none;
 }
 
+// The last command of a plot, and where its parameters begin and end.
+struct CLastCommand {
+    std::string_view name; // It is empty behind a letter that is no command.
+    int64_t parameters = 0, end = 0;
+};
+
+// Tells a plot that was cut off from a whole one. That may lack the semicolon behind its last command if this only puts
+// the pen away. But none ends with a setting for what is to follow.
+eExit endPlot(const CPlotter& plotter, const CLastCommand& command) {
+    constexpr std::string_view drawing = "AA AR AT BR BZ CI EA EP ER EW FP LB PA PD PE PR PU RA RQ RR RT WG";
+    const int64_t position = plotter.context.jobReader.tell();
+    const std::string end = plotter.context.getLastBytes(5);
+    const uint8_t last = end.empty() ? 0 : uint8_t(end.back());
+    const bool hasEnd = position != command.end || last == plotter.env.characters.terminator ||
+                        (last <= ' ' && command.name != "LB" && command.name != "PE");
+    const bool putsPenAway = end.ends_with("SP0") || end.ends_with("SP0;") || end.ends_with("PU0,0");
+    if (command.name.empty())
+        return eExit::withinCommand;
+    if (putsPenAway || command.parameters == command.end)
+        return eExit::endOfData;
+    if (!hasEnd)
+        return eExit::withinCommand;
+    return drawing.find(command.name) == drawing.npos ? eExit::behindSetting : eExit::endOfData;
+}
+
 eExit runCommands(CPlotter& plotter) {
     CJobReader& input = plotter.scanner.getInput();
+    CLastCommand last;
     for (uint32_t count = 1;; ++count) {
         const int c = input.get();
         if (c == CJobReader::endOfData)
-            return eExit::endOfData;
+            return endPlot(plotter, last);
         if (c == escape) {
             if (const eExit exit = scanEscape(plotter.scanner); exit != eExit::none)
                 return exit;
         } else if (c == '"') {
             skipString(input);
         } else if (const HPGL2OpEntry* entry = scanMnemonic(input, c)) {
+            last = {entry->mnemonic, input.tell()};
             dispatch(plotter, *entry);
+            last.end = input.tell();
             if (plotter.endsPage)
                 return eExit::toNextPage;
+        } else if (DIZ::isLetter(c)) {
+            last.name = {};
         }
         if (count % commandsBetweenAbortChecks == 0)
             plotter.context.checkAbort();
@@ -131,6 +161,13 @@ void hpgl2_run(PCL5Context& context, bool penTakesCursor) {
         drawPendingDot(plotter);
     context.graphics() = pclGraphics;
     pcl5_apply_print_model(context);
+
+    if (context.input == &context.jobReader) {
+        if (exit == eExit::withinCommand)
+            context.awaitsEnd = true;
+        else if (exit != eExit::behindSetting)
+            context.endOfPlot = context.jobReader.tell();
+    }
 
     if (exit == eExit::toPclAtPen) {
         pcl5_set_cursor(context, pcl5_transform_point(plotter.state.pen, plotter.getToDevice(), cursorToDevice));

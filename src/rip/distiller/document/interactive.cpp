@@ -72,10 +72,27 @@ void map_border(const dist_state& state, dist_value& border) {
                 length = length.number() * scale;
 }
 
+// A program counts its pages from 1, also behind others in the job's stream. 0 is no page.
+int32_t page_numbered(const dist_state& state, const dist_value& number) {
+    const int32_t page = whole(number);
+    return page > 0 ? state.pages_before_program + page : page;
+}
+
+bool is_destination_name(const dist_value& value) { return value.as<dist_name>() || value.as<dist_string>(); }
+
+// Programs that follow each other in a stream often use the same names. Those of later ones get the number of the page
+// where the program begins.
+dist_string destination_named(const dist_state& state, const dist_value& name) {
+    std::string text(name.text());
+    if (state.pages_before_program > 0)
+        text += '@' + std::to_string(state.pages_before_program + 1);
+    return dist_string{std::move(text)};
+}
+
 rip_status take_page(dist_state& state, dist_dict& dict, int32_t& page) {
     const dist_value given = take(dict, "Page");
     const int step = given.is_name("Next") - given.is_name("Prev");
-    page = given.is_number() ? whole(given) : state.current_page() + step;
+    page = given.is_number() ? page_numbered(state, given) : state.current_page() + step;
     return given.is_null() || given.is_number() || step ? rip_status::ok : rip_status::typecheck;
 }
 
@@ -146,6 +163,9 @@ rip_status pdfmark_action_dest(dist_state& state, dist_dict& dict) {
     dist_value action = take(dict, "Action");
     if (dist_dict* given = action.as<dist_dict>()) {
         move_keys(*given, *given, {{"Subtype", "S"}});
+        dist_value* target = given->get("S").is_name("GoTo") ? given->find("D") : nullptr;
+        if (target && is_destination_name(*target))
+            *target = destination_named(state, *target);
     } else if (action.as<dist_name>() && !action.is_name("GoTo")) {
         dist_dict built;
         RETURN_IF_FAILED(build_action(state, action.text(), dict, built));
@@ -159,8 +179,8 @@ rip_status pdfmark_action_dest(dist_state& state, dist_dict& dict) {
         return rip_status::ok;
 
     dist_value destination = dict.get("Dest");
-    if (destination.as<dist_name>())
-        destination = dist_string{std::string(destination.text())};
+    if (is_destination_name(destination))
+        destination = destination_named(state, destination);
     if (destination.is_null())
         RETURN_IF_FAILED(take_destination(state, dict, destination));
     dict.erase("Page");
@@ -336,7 +356,7 @@ rip_status pdfmark_annotation(dist_mark& mark) {
     const dist_value source = take(dict, "SrcPg");
     if (dict.get("Subtype").is_name("Link") || dict.has("Action"))
         RETURN_IF_FAILED(pdfmark_action_dest(mark.state, dict));
-    const int32_t page = source.is_number() ? whole(source) : mark.state.current_page();
+    const int32_t page = source.is_number() ? page_numbered(mark.state, source) : mark.state.current_page();
     mark.state.part<collected>().annotations[page].push_back(mark.define(std::move(dict)));
     return rip_status::ok;
 }
@@ -356,7 +376,7 @@ rip_status pdfmark_dest(dist_mark& mark) {
     dist_dict dict;
     RETURN_IF_FAILED(mark.pairs(dict));
     const dist_value name = take(dict, "Dest");
-    if (!name.as<dist_name>() && !name.as<dist_string>())
+    if (!is_destination_name(name))
         return name.is_null() ? rip_status::rangecheck : rip_status::typecheck;
     dist_value destination;
     RETURN_IF_FAILED(take_destination(mark.state, dict, destination));
@@ -364,7 +384,7 @@ rip_status pdfmark_dest(dist_mark& mark) {
         dict["D"] = std::move(destination);
         destination = mark.define(std::move(dict));
     }
-    mark.state.part<collected>().destinations[std::string(name.text())] = std::move(destination);
+    mark.state.part<collected>().destinations[destination_named(mark.state, name).bytes] = std::move(destination);
     return rip_status::ok;
 }
 
@@ -407,6 +427,8 @@ rip_status pdfmark_docview(dist_mark& mark) {
     if (dict.get("Dest").as<dist_string>() && !dict.has("A"))
         dict["A"] = dist_dict{{"S", dist_name{"GoTo"}}, {"D", dist_value(dict.get("Dest"))}};
     move_keys(dict, dict, {{"Dest", "OpenAction"}, {"A", "OpenAction"}});
+    if (mark.state.pages_before_program > 0)
+        dict.erase("OpenAction"); // The file opens as its first program says.
     dist_catalog_obj(mark.state).dict().merge(dict);
     return rip_status::ok;
 }

@@ -1,6 +1,8 @@
 // What the document's structuring comments say about orientation and copies.
 #include "rip/distiller/job/job.h"
 
+#include "rip/kernel/scanner.h"
+
 #include <algorithm>
 #include <charconv>
 
@@ -94,9 +96,11 @@ void dist_dsc_comment(dist_state& state, std::string_view text) {
         note(inner.current.document_landscape, is_landscape(text), comment_orientation);
     } else if (take_word(text, "BeginDocument:")) {
         documents.emplace_back();
+        state.ctx->scanner->in_picture = true;
     } else if (take_word(text, "EndDocument")) {
         if (documents.size() > 1)
             documents.pop_back();
+        state.ctx->scanner->in_picture = documents.size() > 1;
     } else if (take_word(text, "RBIBeginNonPPDFeature:") ||
                (!state.ctx->dom && take_word(text, "BeginNonPPDFeature:"))) {
         take_word(text, "*");
@@ -105,7 +109,10 @@ void dist_dsc_comment(dist_state& state, std::string_view text) {
     }
 }
 
-void dist_dsc_reset(dist_state& state) { state.part<dsc_state>() = {}; }
+void dist_dsc_reset(dist_state& state) {
+    state.part<dsc_state>() = {};
+    state.ctx->scanner->in_picture = false;
+}
 
 bool dist_dsc_in_embedded_document(dist_state& state) { return state.part<dsc_state>().documents.size() > 1; }
 

@@ -106,7 +106,7 @@ rip_status start_job(dist_content& content) {
     return rip_status::ok;
 }
 
-// Behind a program that has ended early, another one adds its pages to the file. What the first has said of its pages
+// Behind a program that has ended, another one adds its pages to the file. What the first has said of its pages
 // holds no longer.
 rip_status next_program(dist_content& content) {
     dist_state& state = content.state;

@@ -87,7 +87,8 @@ std::optional<int32_t> page_named(const dist_state& state, std::string_view name
         return std::nullopt;
     int32_t page = 0;
     const auto [end, error] = std::from_chars(name.data() + 4, name.data() + name.size(), page);
-    return error == std::errc() && end == name.data() + name.size() ? std::optional(page) : std::nullopt;
+    return error == std::errc() && end == name.data() + name.size() ? std::optional(state.pages_before_program + page)
+                                                                    : std::nullopt;
 }
 
 } // namespace

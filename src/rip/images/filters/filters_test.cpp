@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <numeric>
 #include <random>
 #include <zlib.h>
 
@@ -96,6 +97,41 @@ TEST_F(Filters, flateGivesWhatZlibGives) {
                 ASSERT_TRUE(out == plain) << size << ' ' << level << ' ' << strategy;
             }
     }
+}
+
+// The text of a job comes in blocks, and one may end anywhere in the data of an image.
+TEST_F(Filters, flateGoesOnWhereverItsSourceWaits) {
+    struct slow_source final : decode_filter {
+        file_step decode(rip_context* ctx, std::span<uint8_t> room, size_t& made) override {
+            waits = !waits;
+            if (waits)
+                return file_step::wait;
+            if (const file_step got = input(ctx); got != file_step::ready)
+                return got;
+            room[made++] = *source()->ptr;
+            source()->take(1);
+            return file_step::ready;
+        }
+        bool waits = false;
+    };
+    bytes plain(256);
+    std::iota(plain.begin(), plain.end(),
+              uint8_t{0}); // No code is shorter than a byte, so that none comes with others.
+    const ps_value packed = ps_file_of_bytes(ctx, zlib_pack(plain, 9, Z_FIXED));
+    const ps_value slow =
+        filter_decode_new(ctx, std::make_unique<slow_source>(), "SubFileDecode"_n, 64, packed, rip_status::ok);
+    const ps_value filter = filter_create_by_name(ctx, slow, "FlateDecode"_n, rip_status::ok);
+    ASSERT_TRUE(ps_is_file(filter));
+    file_body& body = *ps_as_file(filter)->body;
+    bytes out;
+    for (file_step step = file_step::ready; step == file_step::ready || step == file_step::wait;) {
+        step = ps_file_fill(ctx, ps_as_file(filter));
+        const int64_t n = std::max<int64_t>(body.avail, 0);
+        out.insert(out.end(), body.ptr, body.ptr + n);
+        body.take(n);
+    }
+    EXPECT_TRUE(out == plain) << out.size() << " of " << plain.size();
+    ps_unref(ctx, filter);
 }
 
 // A byte at a time on both sides: every place where the decoder can be interrupted.

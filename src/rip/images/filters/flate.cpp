@@ -41,7 +41,8 @@ public:
             end -= drop;
             base_pos += drop;
         }
-        const int64_t before = avail;
+        // It is -1 until the first byte has been decoded, which is then held back: there is still nothing to read.
+        const int64_t before = std::max<int64_t>(avail, 0);
         file_step step = decode(ctx, before);
         avail = readable();
         if (step == file_step::wait)
