@@ -514,6 +514,28 @@ TEST_F(PDFOutputPaint, formsWithinFormsStayWhole) {
     }
 }
 
+// Each function is made of the next one, twice. The file gets all of them for each gradient.
+TEST_F(PDFOutputPaint, gradientsWhoseFunctionsNeverEndAreRefused) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000000");
+    constexpr int levels = 10;
+    CSource source{"", "/Shading << ", {}};
+    for (int level = 1; level <= levels; ++level) {
+        const std::string next = std::to_string(5 + level) + " 0 R ";
+        source.objects.push_back("<< /FunctionType 3 /Domain [0 1] /Bounds [.5] /Encode [0 1 0 1] /Functions [" + next +
+                                 next + "] >>");
+    }
+    source.objects.push_back("<< /FunctionType 2 /Domain [0 1] /N 1 >>");
+    for (int i = 0; i < 200; ++i) {
+        const std::string name = "/S" + std::to_string(i);
+        source.content += name + " sh ";
+        source.resources += name + " << /ShadingType 2 /ColorSpace /DeviceGray /Function 5 0 R /Coords [0 0 8 " +
+                            std::to_string(i) + "] >> ";
+    }
+    source.resources += ">>";
+    const std::string error = write(open(source)).messages;
+    EXPECT_TRUE(error.find("repeats without end") != error.npos) << error;
+}
+
 TEST_F(PDFOutputPaint, whatIsUsedAgainStandsOnce) {
     const CSource source{
         .content = "/F Do q /A gs 0 0 1 1 re f 3 0 0 3 0 0 cm 1 0 1 1 re f Q 1 0 0 1 1 0 cm /F Do /I Do",

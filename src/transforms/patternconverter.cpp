@@ -96,8 +96,10 @@ public:
         const Brush result = CTransformCommon::transformTilingPatternBrush(brush, state);
         auto pattern = dynamicCast<IDOMTilingPatternBrush>(result);
         // Otherwise the cell would become a mask for the colour, and lose its sharp edges.
-        if (pattern && pattern->getPatternColor())
+        if (pattern && pattern->getPatternColor()) {
             pattern = pattern->getColoredTilingBrush(getFactory());
+            countCopy(*pattern->getVisual(), state);
+        }
         const auto visual = pattern ? pattern->getEquivalentVisualBrush(getFactory()) : nullptr;
         const Brush image = visual ? findTiledImage(getFactory(), *visual) : nullptr;
         if (image)

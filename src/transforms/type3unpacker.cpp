@@ -104,6 +104,7 @@ public:
         group->copyNodeData(run.get());
         appendGlyphs(*run, takesOpacityOfFill ? makeOpaque(*fill) : fill, drawnFont,
                      [&](const shared_ptr<IDOMGroup>& glyph) {
+                         countCopy(*glyph, state);
                          if (isOneShape)
                              return group->appendChild(glyph);
                          const shared_ptr<IDOMGroup> composite = makeComposite(Matrix(), nullptr);

@@ -53,7 +53,6 @@ private:
     CPaintTask setUncoloredPattern(const CTiling& tiling);
     CPaintTask setPattern(ps_dict* dictionary, const Matrix& matrix, ps_value* cached,
                           const std::optional<Rect>& seen = {});
-    ps_value shadingFunctionOf(const shared_ptr<IDOMFunction>& function, const IDOMColorSpace* scaled);
     CPaintTask setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management);
     CPageContext::CUncoloredCell& examineUncoloredCell(const shared_ptr<IDOMNode>& cell);
     // Returns the tiling pattern for an image or visual brush, or null when nothing of it can be seen.

@@ -4,6 +4,7 @@
 #include "controller/edlerror.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/paint/domfunction.h"
+#include "drun/domadapter/cachekey.h"
 #include "drun/domadapter/enginevalues.h"
 #include "drun/domadapter/outputfunctions.h"
 #include "drun/domadapter/pagecontext.h"
@@ -55,6 +56,28 @@ bool isScaled(const IDOMColorSpace* space) {
     return space && hasOwnRanges(*space, low, high);
 }
 
+// Equal functions of a page are shared. Thousands of shadings and inks may have the same samples of megabytes, and the
+// engine keeps the colours that it makes with a function.
+template<class Make>
+ps_value findOrMake(rip_context* ctx, std::string_view kind, IDOMFunction& source, const IDOMColorSpace* space,
+                    Make&& make) {
+    uint64_t hash = 0;
+    if (!source.hash(hash))
+        return make();
+    CCacheKey key{std::string(kind)};
+    key.add(hash);
+    if (float low[3], high[3]; space && hasOwnRanges(*space, low, high)) {
+        key.add(low);
+        key.add(high);
+    }
+    auto& known = getPageContext(ctx)->patterns;
+    if (const auto found = known.find(key.bytes); found != known.end())
+        return ps_ref(found->second);
+    const ps_value made = make();
+    known.emplace(key.bytes, made);
+    return ps_ref(made);
+}
+
 } // namespace
 
 bool hasOwnRanges(const IDOMColorSpace& space, float (&low)[3], float (&high)[3]) {
@@ -87,18 +110,21 @@ ps_value functionDictionary(rip_context* ctx, const shared_ptr<IDOMFunction>& so
 }
 
 ps_value shadingFunction(rip_context* ctx, const shared_ptr<IDOMFunction>& source, const IDOMColorSpace* space) {
-    const auto grouping = dynamicCast<IDOMGroupingFunction>(source);
-    if (!grouping || !getPageContext(ctx)->output || isScaled(space))
-        return functionDictionary(ctx, source, space);
-    CArrayBuilder parts(ctx, grouping->getNumFunctions());
-    for (uint32_t i = 0; i < grouping->getNumFunctions(); ++i)
-        parts.set(i, functionDictionary(ctx, grouping->getFunction(i)));
-    return parts.release();
+    return findOrMake(ctx, "shading", *source, space, [&] {
+        const auto grouping = dynamicCast<IDOMGroupingFunction>(source);
+        if (!grouping || !getPageContext(ctx)->output || isScaled(space))
+            return functionDictionary(ctx, source, space);
+        CArrayBuilder parts(ctx, grouping->getNumFunctions());
+        for (uint32_t i = 0; i < grouping->getNumFunctions(); ++i)
+            parts.set(i, functionDictionary(ctx, grouping->getFunction(i)));
+        return parts.release();
+    });
 }
 
 ps_value functionProcedure(rip_context* ctx, const shared_ptr<IDOMFunction>& source, const IDOMColorSpace* space) {
     CArrayBuilder procedure(ctx, 2);
-    procedure.set(0, functionDictionary(ctx, source, space));
+    procedure.set(0,
+                  findOrMake(ctx, "procedure", *source, space, [&] { return functionDictionary(ctx, source, space); }));
     procedure.set(1, "execfunction"_xn);
     procedure.array->attributes |= attr_exec | attr_procedure;
     return procedure.release();

@@ -679,24 +679,6 @@ CPaintTask CBrushes::setUncoloredPattern(const CTiling& tiling) {
     co_await engine(ps_exec(m_ctx, "setcolor"_xn));
 }
 
-// Shadings share equal functions, and so the colours that the engine makes with them.
-ps_value CBrushes::shadingFunctionOf(const shared_ptr<IDOMFunction>& function, const IDOMColorSpace* scaled) {
-    uint64_t hash = 0;
-    if (!function->hash(hash))
-        return shadingFunction(m_ctx, function, scaled);
-    CCacheKey key;
-    key.add(hash);
-    if (float low[3], high[3]; scaled && hasOwnRanges(*scaled, low, high)) {
-        key.add(low);
-        key.add(high);
-    }
-    if (const auto known = m_page.patterns.find(key.bytes); known != m_page.patterns.end())
-        return ps_ref(known->second);
-    const ps_value made = shadingFunction(m_ctx, function, scaled);
-    m_page.patterns.emplace(key.bytes, made);
-    return ps_ref(made);
-}
-
 CPaintTask CBrushes::setShading(IDOMShadingPatternBrush& brush, const CColorManagement& management) {
     // What has shrunk to a line, such as an ellipse without a width, leaves only the background to see. Of such a
     // pattern in a written file, pdftoppm 22.12 would draw nothing at all.
@@ -748,7 +730,7 @@ CPaintTask CBrushes::setShading(IDOMShadingPatternBrush& brush, const CColorMana
     if (const shared_ptr<IDOMColor> background = brush.getBackground())
         shading.put("Background"_n, numberArray(m_ctx, m_colors.componentsOf(*background, *space)));
     if (function)
-        shading.put("Function"_n, shadingFunctionOf(function, scaled));
+        shading.put("Function"_n, shadingFunction(m_ctx, function, scaled));
     if (m_page.output && brush.getAntiAlias())
         shading.put("AntiAlias"_n, ps_true);
 

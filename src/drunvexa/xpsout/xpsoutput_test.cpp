@@ -459,6 +459,18 @@ TEST_F(XPSOutput, whatRepeatsWithoutEndIsRefused) {
                                       {11, stream(marks, form)}});
     EXPECT_EQ(errorOf([&] { write(stamped); }), errTooMuchWork);
 
+    // Each colour of a pattern gets a copy of the cell.
+    CEDLString colors = "/C cs ";
+    for (int i = 0; i < 20; ++i)
+        colors += "." + std::to_string(10 + i) + " 0 0 /P scn 0 0 72 72 re f ";
+    const Assembly colored =
+        openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Pattern<</P 10 0 R>>"
+                     "/ColorSpace<</C[/Pattern/DeviceRGB]>>>>>>"},
+                 {4, stream(colors)},
+                 {10, stream(marks, "/PatternType 1/PaintType 2/TilingType 1/BBox[0 0 72 72]/XStep 72"
+                                    "/YStep 72/Resources<<>>")}});
+    EXPECT_EQ(errorOf([&] { write(colored); }), errTooMuchWork);
+
     // A few marks can hold megabytes of points.
     CEDLString places;
     for (int i = 0; i < 1000; ++i)

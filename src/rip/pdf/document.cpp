@@ -64,6 +64,8 @@ bool pdf_document_release(rip_context* ctx, ps_object* object) {
     doc->inherited_places.~vector();
     doc->fonts.~unordered_map();
     doc->page_fonts.~unordered_map();
+    doc->programs.~unordered_map();
+    doc->unicode_maps.~unordered_map();
     doc->font_answers.~vector();
     doc->xref.~vector();
     doc->security.password.~vector();

@@ -4,6 +4,7 @@
 // what isn't there (or can't be read), or an error.
 #pragma once
 
+#include "rip/fonts/program.h"
 #include "rip/kernel/dict.h"
 #include "rip/kernel/objects.h"
 #include "rip/kernel/value.h"
@@ -21,6 +22,7 @@
 
 namespace rip {
 
+class code_map;
 struct crypt_state; // securityhandler.cpp
 struct dev_class;
 struct pdf_document;
@@ -138,6 +140,14 @@ struct pdf_document : ps_object { // type_pdf_file
     std::unordered_map<int32_t, ps_holder> fonts;
     // Fonts whose dictionaries are no objects of their own are kept until the page ends. They hold their dictionaries.
     std::unordered_map<const ps_object*, ps_holder> page_fonts;
+    // Thousands of fonts may name one program or ToUnicode map. These belong to the fonts above, and are known by the
+    // object numbers of their streams. A program's number is doubled, and odd if its glyphs go by CIDs.
+    struct shared_program {
+        held_face face;
+        bool is_damaged; // Its data are.
+    };
+    std::unordered_map<int64_t, shared_program> programs;
+    std::unordered_map<int32_t, std::shared_ptr<const code_map>> unicode_maps;
     // PostScript was asked for these fonts on this page.
     struct font_answer {
         ps_holder font;   // This is the font's dictionary or an indirect reference to it.

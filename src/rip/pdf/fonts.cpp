@@ -288,12 +288,7 @@ public:
         const ps_holder given(ctx, get(font, "ToUnicode"_n));
         if (given.get() == "Identity-H"_n || given.get() == "Identity-V"_n)
             return code_map_named(ctx, "Identity-H");
-        const std::vector<uint8_t> text = stream_bytes(given.get());
-        auto map = read_unicode_map(text);
-        if (!map && !text.empty())
-            rip_warn(ctx, "Failed to interpret ToUnicode stream object " +
-                              std::to_string(number_of_reference(ps_dict_get(font, "ToUnicode"_n))));
-        return map;
+        return read_unicode_map(given.get());
     }
 
     // Returns the dictionary that tells PostScript of a font that it may know (lib/resource/ProcSet/PDFFonts), or
@@ -503,7 +498,14 @@ private:
                     return rip_status::invalidfont;
                 rip_warn(ctx, "PDF Font dictionary Subtype is not consistent with FontFile");
             }
-            read_program(file.get(), declared);
+            const int32_t number = number_of_reference(ps_dict_get(descriptor, key));
+            if (const auto known = doc->programs.find(key_of_program(number)); known != doc->programs.end()) {
+                face = known->second.face.get();
+                ++face->uses;
+                has_damaged_data = known->second.is_damaged;
+            } else {
+                read_program(file.get(), number, declared);
+            }
             if (face && face->is_sfnt() && !face->truetype() &&
                 pdf_is_stream(ps_holder(ctx, get(described, "CIDToGIDMap"_n)).get()))
                 rip_warn(ctx, "OpenType/CFF font using CIDToGIDMap");
@@ -511,8 +513,10 @@ private:
         return rip_status::ok;
     }
 
+    int64_t key_of_program(int32_t number) const { return int64_t{number} * 2 + composite; }
+
     // The data decide how a program is read, but the job is told when the dictionaries say otherwise.
-    void read_program(ps_value file, const program_declaration& declared) {
+    void read_program(ps_value file, int32_t number, const program_declaration& declared) {
         std::vector<uint8_t> bytes = stream_bytes(file, &has_damaged_data);
         const bool segments = bytes.size() > 1 && bytes[0] == 0x80 && bytes[1] == 1;
         const bool type1 = segments || (!bytes.empty() && bytes[0] == '%');
@@ -524,7 +528,8 @@ private:
                 std::string_view::npos)
             rip_tell(ctx, "Warning, font executes invalid cleartomark.  Attempting repair...");
         face = face_program::open(std::move(bytes), composite);
-        if (type1 && (!face || face->calls_postscript))
+        const bool is_run = type1 && (!face || face->calls_postscript);
+        if (is_run)
             if (face_program* run = font_of_postscript(stream_bytes(file), name)) {
                 program_release(face);
                 face = run;
@@ -541,6 +546,10 @@ private:
             rip_warn(ctx, "Invalid PFB font embedded in PDF");
         } else if (const std::string fault = declared.mismatch(type1 ? "Type1" : kind_of(*face)); !fault.empty()) {
             rip_warn(ctx, fault);
+        }
+        if (face && !is_run && number >= 0) {
+            ++face->uses;
+            doc->programs.try_emplace(key_of_program(number), held_face(face), has_damaged_data);
         }
     }
 
@@ -695,7 +704,7 @@ private:
         // The codes of a subset often mean something to its own program only. Without that, this map knows them.
         std::shared_ptr<const code_map> unicode;
         if (has_lost_letters || has_lost_program)
-            unicode = read_unicode_map(stream_bytes(ps_holder(ctx, get(font, "ToUnicode"_n)).get()));
+            unicode = read_unicode_map(ps_holder(ctx, get(font, "ToUnicode"_n)).get());
         for (int code = 0; code < 256; ++code) {
             const ps_value wanted = names[static_cast<size_t>(code)];
             const bool has_name = wanted.is_name() && wanted != ".notdef"_n;
@@ -995,9 +1004,21 @@ private:
         widths.finish();
     }
 
-    static std::shared_ptr<const code_map> read_unicode_map(const std::vector<uint8_t>& text) {
-        return code_map::read({reinterpret_cast<const char*>(text.data()), text.size()},
-                              [](std::string_view) { return nullptr; });
+    // Reads the font's ToUnicode entry, once for all fonts that share it.
+    std::shared_ptr<const code_map> read_unicode_map(ps_value given) {
+        if (!pdf_is_stream(given))
+            return nullptr;
+        const int32_t number = number_of_reference(ps_dict_get(font, "ToUnicode"_n));
+        if (const auto known = doc->unicode_maps.find(number); known != doc->unicode_maps.end())
+            return known->second;
+        const std::vector<uint8_t> text = stream_bytes(given);
+        auto map = code_map::read({reinterpret_cast<const char*>(text.data()), text.size()},
+                                  [](std::string_view) { return nullptr; });
+        if (!map && !text.empty())
+            rip_warn(ctx, "Failed to interpret ToUnicode stream object " + std::to_string(number));
+        if (map && number >= 0)
+            doc->unicode_maps.emplace(number, map);
+        return map;
     }
 
     // The characters of a string or a name; empty for any other entry.
@@ -1027,7 +1048,7 @@ private:
         }
         const bool remaps = !ctx->capture || ctx->capture->remap_identity_fonts;
         const ps_holder given(ctx, remaps ? get(font, "ToUnicode"_n) : ps_no_value);
-        data.unicode = read_unicode_map(stream_bytes(given.get()));
+        data.unicode = read_unicode_map(given.get());
         if (data.unicode && !data.unicode->cids.empty()) {
             data.characters = source_kind::to_unicode;
         } else if (given.get() == "Identity-H"_n || given.get() == "Identity-V"_n) {
@@ -1175,6 +1196,8 @@ void pdf_font_cache_purge(pdf_exec_state& state) {
         return all || font.type3 || font.shown_by;
     });
     state.document->page_fonts.clear();
+    std::erase_if(state.document->programs, [](const auto& item) { return item.second.face->uses == 1; });
+    std::erase_if(state.document->unicode_maps, [](const auto& item) { return item.second.use_count() == 1; });
     state.document->font_answers.clear();
 }
 

@@ -38,11 +38,13 @@ namespace {
 // What cached objects are taken to hold on to. The samples of images and the programs of fonts lie in files.
 constexpr uint64_t nodeBytes = 400, brushBytes = 1024, resourceBytes = 16 * 1024;
 
-uint64_t estimateBytes(IDOMNode& tree) {
+uint64_t countNodes(IDOMNode& tree) {
     uint64_t nodes = 0;
     tree.walkTree([&nodes](const shared_ptr<IDOMNode>&) { return ++nodes > 0; }, false, false);
-    return nodes * nodeBytes;
+    return nodes;
 }
+
+uint64_t estimateBytes(IDOMNode& tree) { return countNodes(tree) * nodeBytes; }
 uint64_t estimateBytes(IDOMBrush&) { return brushBytes; }
 uint64_t estimateBytes(IDOMImage&) { return resourceBytes; }
 
@@ -216,6 +218,11 @@ CTransformCommon::Node CTransformCommon::transformCopy(Ref<IDOMNode> content, co
 
 CTransformCommon::Node CTransformCommon::transformShared(Ref<IDOMNode> content, const State& state) {
     return cached(content, CCacheKey::ofAddress(content.get()), state, [&] { return transformCopy(content, state); });
+}
+
+void CTransformCommon::countCopy(IDOMNode& copy, const State& state) {
+    if (state.budget && !state.budget->spend(countNodes(copy) * platform::work_budget::per_kept_mark))
+        throwError(errTooMuchWork, "letters or patterns are shown too often");
 }
 
 shared_ptr<IDOMForm> CTransformCommon::transformSharedForm(Ref<IDOMForm> form, const State& state) {

@@ -136,6 +136,9 @@ protected:
 
     // Transforms each child, and puts the result in its place. It may set `changed`, but never clears it.
     void transformChildren(DIZ::IDOMNode& parent, bool& changed, const State& state);
+    // Counts a copy that one place of the page gets for itself: it stays in memory until the page is written. Whoever
+    // copies the content of glyphs or patterns calls this, since a few bytes show them time and again.
+    static void countCopy(DIZ::IDOMNode& copy, const State& state);
     // Transforms a tree that others may hold. It returns the tree itself, a changed copy, or null.
     Node transformShared(Ref<DIZ::IDOMNode> content, const State& state);
     // Does the same for a form, given the state of its instance. A form that contains itself throws errNode.

@@ -75,6 +75,9 @@ public:
     rip_status write(dist_value& result) {
         if (!source)
             return rip_status::typecheck;
+        // A few functions that name each other twice stand for thousands.
+        constexpr uint64_t per_function = 5 * ::platform::work_budget::per_mark;
+        RETURN_IF_FAILED(rip_spend(state.ctx, per_function));
         const ps_value type = ps_dict_get(source, "FunctionType"_n);
         if (!type.is_int() || !ps_is_array(ps_dict_get(source, "Domain"_n)))
             return rip_status::typecheck;
@@ -139,6 +142,8 @@ private:
         } else if (!dist_calculator_text(state, program, data)) {
             return rip_status::typecheck;
         }
+        constexpr uint64_t per_byte = 5; // Plain data compress quickly.
+        RETURN_IF_FAILED(rip_spend(state.ctx, data.size() * per_byte));
         const std::string_view bytes = data;
         return write_function(state, std::move(entries), &bytes, result);
     }
