@@ -744,10 +744,11 @@ TEST_F(PdfPages, featuresWorkTogether) {
          "RRRRKKKK"},
         {"a gradient whose last bound lies beyond the domain",
          "/Pattern cs /A scn" + cells(0, 8),
-         {gradient("/Coords [0 0 80 0] /Function << /FunctionType 3 /Domain [0 1] /Bounds [.5 1.001] "
-                   "/Encode [0 1 0 1 0 1] /Functions [" +
-                   ramp("1 0 0", "1 0 0") + ramp("0 0 0", "0 0 0") + ramp("0 1 0", "0 1 0") + "] >>")},
-         "RRRRKKKK"},
+         {gradient(
+             "/Coords [0 0 60 0] /Extend [true true] /Function << /FunctionType 3 /Domain [0 1] /Bounds [.5 1.001] "
+             "/Encode [0 1 0 1 0 1] /Functions [" +
+             ramp("1 0 0", "1 0 0") + ramp("0 0 0", "0 0 0") + ramp("0 1 0", "0 1 0") + "] >>")},
+         "RRRKKKKK"},
         {"an image thinner than a pixel", "80 0 0 0.01 0 4.76 cm /A Do", {image(1, 1, gray, "00")}, "KKKKKKKK"},
     });
 }

@@ -300,6 +300,34 @@ TEST_F(ImagePacks, cutInterlacedPNGsAreCoarser) {
     EXPECT_EQ(losses.describe().size(), 1u);
 }
 
+// Damaged data often inflate to other pixels without an error, and only the checksum tells. It may also be a writer's
+// own fault, so the rows are all delivered.
+TEST_F(ImagePacks, wrongChecksumsOfPNGsAreTold) {
+    const Picture picture = randomPicture(rgb, 8, eECNone, 20, 16);
+    constexpr size_t behindChecksum = 12; // the last chunk
+    for (const int interlacing : {PNG_INTERLACE_NONE, PNG_INTERLACE_ADAM7}) {
+        std::string file = packedByLibpng(picture, interlacing);
+        for (const size_t lines : {0, 1}) {
+            CLossReport losses, lossesByRow;
+            {
+                const CLossScope scope(&losses);
+                EXPECT_EQ(read(*createPNGImageDecoder(factory, memory(file), nullptr)->openFrame(0)).rows,
+                          picture.rows);
+            }
+            EXPECT_EQ(losses.describe().size(), lines) << interlacing;
+            if (interlacing == PNG_INTERLACE_ADAM7) {
+                const CLossScope scope(&lossesByRow);
+                const auto rows = CInterlacedPNG::open(factory, memory(file));
+                std::vector<uint8_t> row(picture.rowSize());
+                for (uint32_t y = 0; y < picture.height; ++y)
+                    rows->readRow(row.data());
+                EXPECT_EQ(lossesByRow.describe().size(), lines);
+            }
+            file[file.size() - behindChecksum - 1] ^= 1;
+        }
+    }
+}
+
 // Small images are put together in memory by libpng, and large ones by our own reader, which has to agree with it.
 TEST_F(ImagePacks, largeInterlacedPNGsAreReadRowByRow) {
     constexpr struct { uint32_t width, height; } sizes[] = {{1, 1}, {3, 2}, {4, 9}, {5, 1}, {61, 43}};
@@ -678,6 +706,25 @@ TEST_F(ImagePacks, whatCannotBeWrittenIsRefused) {
         Picture picture{c.space, 5, 0, c.bits, c.extra, 96, 96, {}};
         picture.height = 1;
         EXPECT_EQ(errorOf([&] { write(picture, *encoder->createFrameWriter()); }), c.error) << c.format;
+    }
+}
+
+// libtiff guesses what follows a wrong code in a row, and calls that a success.
+TEST_F(ImagePacks, damagedFaxesInTIFFFilesAreTold) {
+    const Picture picture = randomPicture(gray, 1, eECNone, 300, 100);
+    for (const char16_t* format : {u"COMPRESSION_CCITTFAX3", u"COMPRESSION_CCITTFAX4"}) {
+        auto properties = IDOMImageProperties::create();
+        properties->setString(u"compressionFormat", format);
+        auto file = memory();
+        write(picture, *createTIFFImageEncoder(nullptr, file, properties)->createFrameWriter());
+        CEDLString bytes = bytesOf(file);
+        for (const size_t lines : {0, 1}) {
+            CLossReport losses;
+            const CLossScope scope(&losses);
+            read(*createTIFFImageDecoder(factory, memory(bytes), 0, false)->openFrame(0));
+            EXPECT_EQ(losses.describe().size(), lines);
+            std::fill_n(bytes.begin() + ptrdiff_t(bytes.size() / 2), 8, '\0');
+        }
     }
 }
 

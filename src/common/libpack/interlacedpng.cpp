@@ -4,6 +4,8 @@
 #include "controller/losses.h"
 
 #include <algorithm>
+#include <string_view>
+#include <utility>
 
 namespace DIZ {
 
@@ -26,7 +28,9 @@ template<size_t pixelBytes> void spread(const uint8_t* from, uint8_t* row, size_
 void PNGReadState::readInfo(IInputStream& stream) {
     if (!info)
         throwError(errOutOfMemory);
-    png_set_crc_action(png, PNG_CRC_QUIET_USE, PNG_CRC_QUIET_USE);
+    // Some writers state wrong checksums, so the data are used all the same. Those of ancillary chunks aren't compared,
+    // since libpng would then drop the chunks.
+    png_set_crc_action(png, PNG_CRC_WARN_USE, PNG_CRC_QUIET_USE);
     png_set_read_fn(png, &stream, pngRead);
     // What libpng can't read whole is lost, so a file that ends too early costs no more than a piece.
     png_set_compression_buffer_size(png, 256);
@@ -37,6 +41,16 @@ void PNGReadState::readInfo(IInputStream& stream) {
 void PNGReadState::expandToBytes() {
     png_set_strip_16(png);
     png_set_expand(png);
+}
+
+void PNGReadState::noteChecksum(png_structp png, png_const_charp warning) {
+    if (std::string_view(warning).ends_with("CRC error"))
+        static_cast<PNGReadState*>(png_get_error_ptr(png))->hasWrongChecksum = true;
+}
+
+void PNGReadState::tellChecksum() {
+    if (std::exchange(hasWrongChecksum, false))
+        reportLoss({"A PNG image has a wrong checksum; parts of it may be damaged", nullptr});
 }
 
 void reportCoarsePNG() { reportLoss({"A PNG image is damaged; parts of it are wrong", nullptr}); }
@@ -107,6 +121,7 @@ void CInterlacedPNG::readRow(uint8_t* row) {
                 png_read_row(pass.state.png, pass.row.data(), nullptr);
                 pass.rowY = m_y;
             });
+        pass.state.tellChecksum();
     }
     // Each pixel of a pass stands for a block until the later passes refine it.
     static constexpr uint32_t blockWidths[] = {8, 4, 4, 2, 2, 1, 1}, blockHeights[] = {8, 8, 4, 4, 2, 2, 1};

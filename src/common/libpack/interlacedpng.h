@@ -16,14 +16,24 @@ namespace DIZ {
 inline void pngWarning(png_structp, png_const_charp) {}
 
 struct PNGReadState {
-    png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, pngError, pngWarning);
+    png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, this, pngError, noteChecksum);
     png_infop info = png ? png_create_info_struct(png) : nullptr;
+    bool hasWrongChecksum = false; // of what has been read, and nobody has been told yet
+
+    PNGReadState() = default;
+    PNGReadState(const PNGReadState&) = delete;
+    PNGReadState& operator=(const PNGReadState&) = delete;
     ~PNGReadState() { png_destroy_read_struct(&png, &info, nullptr); }
 
     // The stream has to live as long as this.
     void readInfo(IInputStream& stream);
     // Has the rows delivered with 8 bits, without a palette.
     void expandToBytes();
+    // Whoever delivers rows calls this after each: libpng compares the checksum of a chunk when it leaves it.
+    void tellChecksum();
+
+private:
+    static void noteChecksum(png_structp png, png_const_charp warning);
 };
 
 // Tells of an image of which only the coarse passes could be read.

@@ -180,6 +180,7 @@ public:
                         *buffer++ = row[i];
             }
         }
+        m_state.tellChecksum();
         ++m_row;
     }
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <string_view>
 #include <utility>
 
 namespace DIZ {
@@ -27,20 +28,23 @@ void CTIFFFile::check(bool succeeded) const {
 }
 
 void CTIFFFile::open(const char* mode) {
-    // libtiff reports a refused allocation at once, while errno still tells of it.
-    static constexpr auto noteRefusal = [](void* file) {
+    static constexpr auto note = [](void* file, const char* module) {
+        // libtiff reports a refused allocation at once, while errno still tells of it.
         if (std::exchange(errno, 0) == ENOMEM && platform::refused_for_shortage())
             static_cast<CTIFFFile*>(file)->m_lacksMemory = true;
+        // The decoders' names begin so. They complain of nothing but codes and rows that can't be right.
+        if (module && std::string_view(module).starts_with("Fax"))
+            static_cast<CTIFFFile*>(file)->m_faxIsDamaged = true;
     };
-    static constexpr auto say = [](TIFF*, void* file, const char*, const char* format, va_list arguments) {
-        noteRefusal(file);
+    static constexpr auto say = [](TIFF*, void* file, const char* module, const char* format, va_list arguments) {
+        note(file, module);
         char text[300];
         vsnprintf(text, sizeof text, format, arguments);
         static_cast<CTIFFFile*>(file)->m_message = text;
         return 1;
     };
-    static constexpr auto ignore = [](TIFF*, void* file, const char*, const char*, va_list) {
-        noteRefusal(file);
+    static constexpr auto ignore = [](TIFF*, void* file, const char* module, const char*, va_list) {
+        note(file, module);
         return 1;
     };
     // Handlers of this file alone; the library's own would be everybody's.

@@ -2,6 +2,7 @@
 #include "common/libpack/imageframe.h"
 #include "common/libpack/tifffile.h"
 #include "controller/attempt.h"
+#include "controller/losses.h"
 #include "controller/values/byteorder.h"
 #include "controller/values/edlbuffer.h"
 #include "dom/paint/domdevicen.h"
@@ -127,11 +128,12 @@ private:
         m_tileRows.resize(planes);
     }
     void readFile(uint16_t plane, uint8_t* row) {
-        if (m_tileWidth) {
+        if (m_tileWidth)
             readTiles(plane, row);
-            return;
-        }
-        m_files[plane]->check(TIFFReadScanline(m_files[plane]->get(), row, m_row, plane) >= 0);
+        else
+            m_files[plane]->check(TIFFReadScanline(m_files[plane]->get(), row, m_row, plane) >= 0);
+        if (m_files[plane]->takeFaxDamage())
+            reportLoss({"A fax image is damaged; parts of it are missing", nullptr});
     }
 
     // Decodes all tiles that the row crosses, unless the row before it has done so.

@@ -165,6 +165,7 @@ TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
                                      {"\033Ea\033%0BPD9,9;", false},
                                      {"\033Ea\033%0BPD9,9;PU0,0", false},
                                      {"\033Ea\033%0BPD9,9;\033%0A", false},
+                                     {"\033Ea\033%0BPD9,9;PW1;", true}, // The new width is for another line.
                                      {"a\033%0BPD9,9", true},
                                      {"a\033%0BPD9,9;P", true},
                                      {"a\033%0BPD9,9;LBto", true}}) {

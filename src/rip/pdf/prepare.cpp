@@ -11,7 +11,9 @@
 #include "rip/pdf/operators.h"
 
 #include <algorithm>
+#include <array>
 #include <map>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -45,8 +47,9 @@ static rip_status share_arrays(rip_context* ctx, ps_dict* part, const ps_dict* b
     return rip_status::ok;
 }
 
-// Some programs also give the end of the last part. Others round the bounds, so that the last ones lie beyond the
-// domain or before others: these parts are empty.
+// Some programs also give the end of the last part. Others round the bounds, so that some lie before others or beyond
+// the domain. The parts between them are empty, and no input meets those beyond: the end of the domain still belongs to
+// the part before them, whose colour also extends a gradient.
 static rip_status mend_bounds(rip_context* ctx, ps_dict* function, size_t parts) {
     const auto* const given = ps_dict_get(function, "Bounds"_n).as<ps_array>();
     float domain[2];
@@ -59,15 +62,18 @@ static rip_status mend_bounds(rip_context* ctx, ps_dict* function, size_t parts)
         float bound = 0;
         if (!ps_get_float(given->items[i], &bound))
             return rip_status::typecheck;
-        last = bounds[i] = std::max(last, std::min(bound, domain[1]));
+        last = bounds[i] = std::max(last, bound);
         is_sound &= bound == last;
     }
-    if (is_sound)
-        return rip_status::ok;
-    ps_array* const mended = ps_array_new(ctx, bounds.size(), function->attributes & attr_global);
-    if (mended)
-        std::ranges::transform(bounds, mended->items, ps_value::of_real);
-    return ps_dict_give(ctx, function, "Bounds"_n, mended);
+    const auto replace = [&](ps_value key, std::span<const float> numbers) {
+        ps_array* const mended = ps_array_new(ctx, numbers.size(), function->attributes & attr_global);
+        if (mended)
+            std::ranges::transform(numbers, mended->items, ps_value::of_real);
+        return ps_dict_give(ctx, function, key, mended);
+    };
+    if (last > domain[1])
+        RETURN_IF_FAILED(replace("Domain"_n, std::array{domain[0], last}));
+    return is_sound ? rip_status::ok : replace("Bounds"_n, bounds);
 }
 
 static ps_value function_resolve(rip_context* ctx, pdf_document* doc, ps_value value, int depth, functions_left& left) {

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 namespace rip {
 namespace {
@@ -307,10 +308,9 @@ public:
         if (mask && rows.has_mask_row)
             add_mask_row(rows.mask_row_data);
         if (rows.has_row && rows_taken++ < source.height) {
-            // It is compressed anew for each place that shows it. That takes far longer than making fewer samples of
-            // it.
-            const uint64_t price = resampler ? 1 : platform::work_budget::per_byte;
-            RETURN_IF_FAILED(rip_spend(canvas.ctx, source.row_bytes() * price));
+            // It is reduced anew for each place that shows it.
+            constexpr uint64_t per_byte_read = 1;
+            RETURN_IF_FAILED(rip_spend(canvas.ctx, source.row_bytes() * per_byte_read));
             const uint8_t* row = placed.bits == 16 && !has_wide_indices ? narrow(rows.row_data) : rows.row_data;
             if (resampler) {
                 for (resampler->take(row, nullptr); resampler->ready();)
@@ -325,6 +325,7 @@ public:
         }
         if (mask)
             write_early_rows(mask_rows());
+        RETURN_IF_FAILED(spend_on_written_rows());
         return streams.front().samples ? streams.front().samples->data.status() : rip_status::ok;
     }
 
@@ -332,6 +333,7 @@ public:
         if (rows_taken == 0)
             return rip_status::ok;
         write_early_rows(grid.height);
+        RETURN_IF_FAILED(spend_on_written_rows());
         const std::vector<uint8_t> blank(grid.row_bytes(), paper());
         while (rows_written < rows_wanted())
             write_row(blank.data());
@@ -540,6 +542,12 @@ private:
         if (last_end)
             repeat(last_end - 1, last_end, width);
         return !visible.empty();
+    }
+
+    // Each place has its own rows, and they are compressed one by one.
+    rip_status spend_on_written_rows() {
+        const auto rows = static_cast<uint64_t>(rows_written - std::exchange(rows_paid, rows_written));
+        return rip_spend(canvas.ctx, rows * grid.row_bytes() * platform::work_budget::per_byte);
     }
 
     void write_row(const uint8_t* row) {
@@ -757,8 +765,9 @@ private:
     std::vector<std::vector<uint8_t>> coverage; // the rows of the mask at the image's size, if the mask becomes a clip
     std::deque<plate_stream> streams;
     std::vector<uint8_t> narrowed, visible;
-    std::deque<std::vector<uint8_t>> early_rows;               // wait for the mask's
-    int32_t rows_taken = 0, rows_written = 0, hidden_rows = 0; // The hidden rows are written, but not yet sent.
+    std::deque<std::vector<uint8_t>> early_rows; // wait for the mask's
+    int32_t rows_taken = 0, rows_written = 0, rows_paid = 0;
+    int32_t hidden_rows = 0; // They are written, but not yet sent.
 };
 
 } // namespace

@@ -66,7 +66,7 @@ void skipString(CJobReader& input) {
         input.seek(start);
 }
 
-enum class eExit { none, endOfData, withinCommand, toPcl, toPclAtPen, toNextPage, reset, universalExit };
+enum class eExit { none, endOfData, withinCommand, behindSetting, toPcl, toPclAtPen, toNextPage, reset, universalExit };
 
 bool isOddAndPositive(double value) { return int32_t(value) % 2 == 1; }
 
@@ -86,39 +86,51 @@ eExit scanEscape(CScanner& scanner) {
     return eExit::none;
 }
 
-// Tells a plot that was cut off from one without the semicolon behind its last command, which only puts the pen away.
-bool endsWithinCommand(const CPlotter& plotter, std::string_view lastCommand, bool hasParameters) {
-    const std::string bytes = plotter.context.getLastBytes(1);
-    const uint8_t last = bytes.empty() ? 0 : uint8_t(bytes.back());
-    const bool hasEnd = last <= ' ' || last == ';' || last == plotter.env.characters.terminator;
-    const bool putsPenAway =
-        lastCommand == "PU" || lastCommand == "SP" || (lastCommand == "PA" && !plotter.env.penDown);
-    return !hasEnd && !putsPenAway && (lastCommand.empty() || hasParameters);
+// The last command of a plot, and where its parameters begin and end.
+struct CLastCommand {
+    std::string_view name; // It is empty behind a letter that is no command.
+    int64_t parameters = 0, end = 0;
+};
+
+// Tells a plot that was cut off from a whole one. That may lack the semicolon behind its last command if this only puts
+// the pen away. But none ends with a setting for what is to follow.
+eExit endPlot(const CPlotter& plotter, const CLastCommand& command) {
+    constexpr std::string_view drawing = "AA AR AT BR BZ CI EA EP ER EW FP LB PA PD PE PR PU RA RQ RR RT WG";
+    const int64_t position = plotter.context.jobReader.tell();
+    const std::string end = plotter.context.getLastBytes(5);
+    const uint8_t last = end.empty() ? 0 : uint8_t(end.back());
+    const bool hasEnd = position != command.end || last == plotter.env.characters.terminator ||
+                        (last <= ' ' && command.name != "LB" && command.name != "PE");
+    const bool putsPenAway = end.ends_with("SP0") || end.ends_with("SP0;") || end.ends_with("PU0,0");
+    if (command.name.empty())
+        return eExit::withinCommand;
+    if (putsPenAway || command.parameters == command.end)
+        return eExit::endOfData;
+    if (!hasEnd)
+        return eExit::withinCommand;
+    return drawing.find(command.name) == drawing.npos ? eExit::behindSetting : eExit::endOfData;
 }
 
 eExit runCommands(CPlotter& plotter) {
     CJobReader& input = plotter.scanner.getInput();
-    std::string_view lastCommand; // It is empty behind a letter that is none.
-    int64_t parameters = 0;       // The last command's begin here.
+    CLastCommand last;
     for (uint32_t count = 1;; ++count) {
         const int c = input.get();
-        if (c == CJobReader::endOfData) {
-            const bool hasParameters = input.tell() != parameters;
-            return endsWithinCommand(plotter, lastCommand, hasParameters) ? eExit::withinCommand : eExit::endOfData;
-        }
+        if (c == CJobReader::endOfData)
+            return endPlot(plotter, last);
         if (c == escape) {
             if (const eExit exit = scanEscape(plotter.scanner); exit != eExit::none)
                 return exit;
         } else if (c == '"') {
             skipString(input);
         } else if (const HPGL2OpEntry* entry = scanMnemonic(input, c)) {
-            lastCommand = entry->mnemonic;
-            parameters = input.tell();
+            last = {entry->mnemonic, input.tell()};
             dispatch(plotter, *entry);
+            last.end = input.tell();
             if (plotter.endsPage)
                 return eExit::toNextPage;
         } else if (DIZ::isLetter(c)) {
-            lastCommand = {};
+            last.name = {};
         }
         if (count % commandsBetweenAbortChecks == 0)
             plotter.context.checkAbort();
@@ -153,7 +165,7 @@ void hpgl2_run(PCL5Context& context, bool penTakesCursor) {
     if (context.input == &context.jobReader) {
         if (exit == eExit::withinCommand)
             context.awaitsEnd = true;
-        else
+        else if (exit != eExit::behindSetting)
             context.endOfPlot = context.jobReader.tell();
     }
 

@@ -144,10 +144,10 @@ void jbig2_decoder::read(std::span<const uint8_t> data) {
     } catch (const jbig2_trouble& trouble) { // in a header, so nobody knows where the next segment begins
         note_damage(trouble);
     }
-    // Regions that don't go to the page at once wait for a refinement that does.
+    // Regions that don't go to the page at once wait for a refinement that does, and symbols and patterns for a region.
     const bool has_waiting_region =
         std::ranges::any_of(segments, [](const auto& s) { return s.second.region != nullptr; });
-    if (started && blank && has_waiting_region && !first_damage)
+    if (started && blank && (has_waiting_region || (has_own_marks && !ended)) && !first_damage)
         note_damage({"Data end too early"});
 }
 
@@ -340,10 +340,12 @@ jbig2_decoder::segment jbig2_decoder::decode_segment(int type, jbig2_reader data
     case symbol_dictionary_segment:
         result.symbols = std::make_unique<jbig2_symbol_dictionary>(jbig2_read_symbol_dictionary(data, referred));
         dictionary_cost += result.symbols->cost;
+        has_own_marks |= started && !result.symbols->symbols.empty();
         break;
     case pattern_dictionary_segment:
         result.patterns = std::make_unique<jbig2_pattern_dictionary>(jbig2_read_pattern_dictionary(data));
         dictionary_cost += result.patterns->cost;
+        has_own_marks |= started;
         break;
     case page_information_segment:
         start_page(data);

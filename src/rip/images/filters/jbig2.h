@@ -185,6 +185,7 @@ private:
     jbig2_bitmap bitmap;
     bool started = false, ended = false, black = false;
     bool blank = true;           // No region has drawn on the page yet.
+    bool has_own_marks = false;  // Symbols or patterns have come behind the page's information.
     bool grows = false;          // The page's height becomes known only with its stripes.
     int64_t region_pixels = 0;   // in all regions and their grids so far
     int64_t dictionary_cost = 0; // of all dictionaries and tables so far

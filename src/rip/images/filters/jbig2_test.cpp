@@ -714,13 +714,18 @@ TEST(JBIG2, wrongBitsInArithmeticCodesAreTold) {
     EXPECT_GT(told, damages * 9 / 10);
 }
 
-TEST(JBIG2, aFileThatEndsWithinTheHeaderOfASegmentIsTold) {
+TEST(JBIG2, aFileThatEndsBeforeARegionOrWithinAHeaderIsTold) {
     const bytes page = page_segment(30, 10), region = generic_segment(2, picture(30, 10, 5), 0, false, usual[0]);
     bytes unrefined = region; // The refinement that shows it is lost but for the first bytes of its number.
     unrefined[4] = 36;
     append(unrefined, {0, 0});
+    const bytes unused = symbols_segment({picture(9, 12, 3)});
+    bytes blank_page = unused;
+    append(blank_page, segment(3, 49, {}, {}));
     const std::pair<bytes, bool> rests[] = {{{region.begin(), region.begin() + 4}, true},
                                             {unrefined, true},
+                                            {unused, true},
+                                            {blank_page, false},
                                             {{}, false},
                                             {{'\r', '\n'}, false},
                                             {{0, 0, 0}, false}};
