@@ -8,6 +8,7 @@
 #include "dom/geometry/domcompactgeometry.h"
 #include "dom/nodes/pathlook.h"
 #include "controller/values/points.h"
+#include "platform/workbudget.h"
 
 #include <initializer_list>
 #include <numbers>
@@ -77,6 +78,8 @@ public:
     }
 
     void addPath(const CDOMPointsList& elements, const Matrix& toPixels) {
+        // Each element takes about a byte of a compressed file, if not more.
+        m_mostMemory = platform::most_memory_for(elements.size());
         Point start;
         bool drawn = false; // A figure that only moves and closes has no stroke, except in PDF.
         for (uint32_t i = 0; i < elements.size(); ++i) {
@@ -127,6 +130,8 @@ private:
         bool gap;    // The line to the point isn't stroked.
         // The corner is too sharp for a miter, though the lines that meet here may not tell.
         bool bevel = false;
+        // The length of the way to the point, if a single line stands for many that nobody sees.
+        double detour = 0;
     };
 
     // ---- The line of a subpath
@@ -141,10 +146,36 @@ private:
         m_drawn |= !gap;
         if (m_line.empty() || !std::isfinite(point.x + point.y))
             return;
-        if (coincide(m_line.back().point, point))
+        if (coincide(m_line.back().point, point)) {
             m_line.back().smooth &= smooth;
-        else
+        } else if (!lengthenDetour(point, smooth, gap)) {
             m_line.push_back({point, smooth, gap});
+            checkMemory();
+        }
+    }
+
+    // Dashes need the length of a curve also where it lies far off the page, but not its points. Returns false if the
+    // point has to be kept.
+    bool lengthenDetour(const Point& point, bool smooth, bool gap) {
+        if (!m_isBounded || m_line.size() < 2)
+            return false;
+        const Point before = m_line[m_line.size() - 2].point;
+        Vertex& last = m_line.back();
+        // The tips of miters may reach into view.
+        const double reach = m_half * std::max(m_style.miterLimit, 1.0);
+        if (!last.smooth || last.gap != gap || coincide(before, point) ||
+            isNear(m_seen, {before, last.point, point}, reach))
+            return false;
+        last.detour = (last.detour > 0 ? last.detour : length(last.point - before)) + length(point - last.point);
+        last.point = point;
+        last.smooth = smooth;
+        return true;
+    }
+
+    void checkMemory() const {
+        constexpr uint64_t perElement = sizeof(Point) + 1;
+        if ((m_line.size() + m_piece.size()) * sizeof(Vertex) + m_outline.size() * perElement > m_mostMemory)
+            throwError(errTooMuchWork, "the outline of a stroke would fill the memory");
     }
 
     void addLine(const Point& end, bool gap) {
@@ -210,13 +241,13 @@ private:
     // Tells whether what lies between these points, or so far from there, may be seen. An arc that reaches far beyond
     // the page would otherwise become millions of lines.
     bool mayBeSeen(std::initializer_list<Point> points, double reach) const {
-        if (!m_view)
-            return true;
-        ++reach;
+        return !m_view || isNear(*m_view, points, reach + 1);
+    }
+    static bool isNear(const Rect& area, std::initializer_list<Point> points, double reach) {
         const auto [left, right] = std::ranges::minmax(points, {}, &Point::x);
         const auto [top, bottom] = std::ranges::minmax(points, {}, &Point::y);
-        return right.x >= m_view->x - reach && left.x <= m_view->x + m_view->width + reach &&
-               bottom.y >= m_view->y - reach && top.y <= m_view->y + m_view->height + reach;
+        return right.x >= area.x - reach && left.x <= area.x + area.width + reach && bottom.y >= area.y - reach &&
+               top.y <= area.y + area.height + reach;
     }
     // Returns the direction of a curve at its start, or with step -1 at its end. It is 0 for a curve without length.
     static Point direction(const Point curve[4], int step) {
@@ -322,16 +353,17 @@ private:
                 continue;
             }
             const Point from = m_line[i - 1].point;
-            const double size = length(to.point - from);
+            const double distance = length(to.point - from), size = to.detour > 0 ? to.detour : distance;
+            const double shortening = to.detour > 0 ? distance / size : 1;
             const CStretch seen = seenStretch(from, to.point);
-            way = (to.point - from) * (1 / size);
+            way = (to.point - from) * (1 / distance);
             // The current entry ends this far from `from`: at `first`, and this many periods and further entries on. It
             // isn't summed up from dash to dash, so that those which are left out don't move the others.
             const double first = m_remaining;
             const size_t firstEntry = m_entry;
             double end = first, periods = 0, further = 0;
             while (dashed && size > end + rounding) {
-                const Point cut = from + way * std::max(end, 0.0);
+                const Point cut = from + way * (std::max(end, 0.0) * shortening);
                 if (m_entry % 2 == 0) {
                     const bool endedAtCorner = end <= rounding;
                     if (!endedAtCorner)
@@ -567,6 +599,7 @@ private:
                 return;
         }
         m_outline.append(count == m_begin ? eMoveTo : eLineTo, true, point);
+        checkMemory();
     }
     // Adds at most half a circle, in the sense in which outlines turn. Half a circle passes ahead of the corner.
     void addTurn(const Point& corner, const Point& from, const Point& to, const Point& ahead) {
@@ -617,6 +650,7 @@ private:
     size_t m_entry = 0;
     double m_remaining = 0; // This length of the entry remains.
 
+    uint64_t m_mostMemory = 0;
     CDOMPointsList m_outline;
     uint32_t m_begin = 0; // The outline's open figure begins here.
 };

@@ -484,10 +484,12 @@ TEST_F(StrokerTest, DashesOutsideOfWhatIsSeenAreLeftOut) {
         style.lineJoin = eJoinRound;
         style.startLineCap = style.endLineCap = style.dashCap = eLineCap(round % 4);
         std::string path;
+        const auto point = [&] { return std::to_string(value(2000) - 900) + "," + std::to_string(value(250)) + " "; };
+        const bool isCurved = round % 3 == 0;
         for (int i = 0; i < 5; ++i)
-            path += (i ? " L " : "M ") + std::to_string(value(2000) - 900) + "," + std::to_string(value(250));
+            path += i == 0 ? "M " + point() : isCurved ? "C " + point() + point() + point() : "L " + point();
         if (round % 2)
-            path += " Z";
+            path += "Z";
         const auto geometry = IDOMPathGeometry::createFromAbbreviatedString(factory, path.c_str());
         const auto whole = strokeGeometry(factory, *geometry, {2, 0, 0, 2, 0, 0}, style);
         const auto part = strokeGeometry(factory, *geometry, {2, 0, 0, 2, 0, 0}, style, &seen);
@@ -512,6 +514,14 @@ TEST_F(StrokerTest, DashesOutsideOfWhatIsSeenAreLeftOut) {
 }
 
 // The transform only decides how fine things are: the outline stays around the geometry.
+TEST_F(StrokerTest, DashedCurvesTakeNoRoomWhereTheyCannotBeSeen) {
+    CStrokeStyle style;
+    style.dashes = {0.02, 0.02}; // They are too fine to be seen, so the outline has all points that the curve keeps.
+    const Rect seen{0, 0, 100, 100};
+    const auto curve = IDOMPathGeometry::createFromAbbreviatedString(factory, "M 0,0 C 9e8,1e8 9e8,9e8 0,1");
+    EXPECT_LT(getSimpleElements(*strokeGeometry(factory, *curve, Matrix(), style, &seen), true).size(), 1000U);
+}
+
 TEST_F(StrokerTest, HairlinesAreOnePixelWide) {
     CStrokeStyle style;
     style.thickness = 0;
