@@ -242,6 +242,23 @@ TEST_F(DOMDeviceTest, takesShadingFunctionsAsPostScriptWritesThem) {
     }
 }
 
+TEST_F(DOMDeviceTest, sampledFunctionsMayHaveMillionsOfSamples) {
+    constexpr uint32_t size = (1 << 24) + 3; // No float has this value.
+    const shared_ptr<IDOMFixedPage> page =
+        drawPdf("/S sh", {"<</Shading<</S<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 9 0]/Function 6 0 R>>>>>>",
+                          "stream /FunctionType 0/Domain[0 1]/Range[0 1]/BitsPerSample 1/Size[" + std::to_string(size) +
+                              "]\n" + std::string(size / 8 + 1, '\0')});
+    const shared_ptr<IDOMNode> clip = page && page->getFirstChild() ? page->getFirstChild()->getFirstChild() : nullptr;
+    ASSERT_TRUE(clip) << m_messages;
+    const auto mark = dynamicCast<IDOMPathNode>(clip->getFirstChild());
+    ASSERT_TRUE(mark) << describe(*page);
+    const auto shading = dynamicCast<IDOMShadingPatternBrush>(mark->getFill());
+    ASSERT_TRUE(shading) << describe(*page);
+    const auto function = dynamicCast<IDOMSampledFunction>(shading->getFunction());
+    ASSERT_TRUE(function);
+    EXPECT_EQ(function->getSize(0), size);
+}
+
 TEST_F(DOMDeviceTest, unknownIntentsAreRelativeColorimetric) {
     const shared_ptr<IDOMFixedPage> page = drawPdf("/Saturation ri /Nonsense ri 0 0 5 5 re f");
     const auto path =

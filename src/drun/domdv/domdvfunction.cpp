@@ -28,6 +28,7 @@ using rip::operator""_xn;
 namespace {
 
 constexpr int deepestFunction = 32;
+constexpr int32_t mostSamples = 1 << 28;
 
 // Limits what a function and all the functions within it may still take. A few dictionaries that name each other many
 // times would otherwise make a tree that no memory holds.
@@ -116,8 +117,13 @@ private:
         data.decode = getPairs("Decode"_n);
         data.bitsPerSample = uint8_t(getInt("BitsPerSample"_n));
         uint64_t bits = uint64_t(data.bitsPerSample) * data.numOutputs;
-        for (float size : getNumbers("Size"_n)) {
-            if (!(size >= 1 && size < 1e6F))
+        const ps_holder sizes(m_context, get("Size"_n));
+        if (!rip::ps_is_array(sizes.get()))
+            throwError(errUndefined);
+        for (ps_value item : *sizes.get().as<rip::ps_array>()) {
+            const ps_holder number(m_context, m_device.resolve(item));
+            int32_t size = 0;
+            if (!rip::ps_get_int(number.get(), &size) || size < 1 || size > mostSamples)
                 throwError(errUndefined);
             data.size.push_back(uint32_t(size));
             bits *= uint32_t(size);

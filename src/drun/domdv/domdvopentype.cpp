@@ -6,8 +6,10 @@
 #include "common/libfont/tttables.h"
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
+#include "controller/isession.h"
 #include "controller/values/edlhash.h"
 #include "controller/streams/edlstream.h"
+#include "controller/streams/tempstore.h"
 #include "dom/domclassid.h"
 #include "rip/fonts/cff/reader.h"
 #include "rip/fonts/installed.h"
@@ -124,8 +126,12 @@ shared_ptr<IInputStream> CDocumentFontSource::getStream() {
     const std::lock_guard lock(m_fileLock);
     if (!m_file) {
         const CEDLString file = makeOpenTypeFile();
-        m_file = IDOMFontSourceFromStream::create(
-            m_factory, IInputStream::createFromMemory(m_factory, file.data(), int64_t(file.size()), true, false));
+        shared_ptr<IInputStream> stream =
+            IInputStream::createFromMemory(m_factory, file.data(), int64_t(file.size()), true, false);
+        // Thousands of fonts may share a program, and each has a file of its own.
+        if (auto* session = dynamic_cast<ISession*>(m_factory))
+            stream = session->getTempStore()->createReaderFromStream(stream);
+        m_file = IDOMFontSourceFromStream::create(m_factory, stream);
     }
     return m_file->getStream();
 }

@@ -175,8 +175,7 @@ CFontProcessorDeferred::CRemappedRun CFontProcessorDeferred::remapClusters(const
             const uint16_t glyph = source.remap.empty() ? own : source.remap.at(own);
             CResultFontInfo::CNeededGlyph& needed = phrase.emplace_back(glyph);
             // A character that the font lacks has to stay missing, whatever is merged in.
-            if (!entry.index && glyph != 0 &&
-                source.result->getModel().getGlyphForCode(cluster.codePoints[0]) == glyph) {
+            if (!entry.index && glyph != 0 && source.result->getGlyphForCode(cluster.codePoints[0]) == glyph) {
                 needed.character = cluster.codePoints[0];
                 // An entry without "(2:1)" stands for one unit of UTF-16, though libgxps 0.3 and MuPDF 1.21 let it stand
                 // for the whole character.

@@ -36,15 +36,23 @@ bool savesTooLittle(IDOMFont& subset, IDOMFont& whole) {
 CResultFontInfo::CResultFontInfo(const shared_ptr<IDrunVexa>& root, const shared_ptr<COTFFont>& model, bool subset)
     : m_root(root), m_model(model), m_subsetting(subset && model->countNonEmptyGlyphs() >= fewestGlyphsToSubset) {}
 
-COTFFont& CResultFontInfo::getModel() {
-    if (!m_model)
-        m_model = COTFFont::create(m_root, m_written);
-    return *m_model;
+uint16_t CResultFontInfo::getGlyphForCode(char32_t code) const {
+    return m_model ? m_model->getGlyphForCode(code)
+                   : IFontLibrary::create(m_root.get())->getGlyphForUnicode(m_written, 0, code);
+}
+
+void CResultFontInfo::retire() {
+    m_model->finalise();
+    m_writtenGlyphs = m_model->getNumGlyphs();
+    m_written = m_model->getFontStream();
+    m_model.reset();
 }
 
 shared_ptr<IDOMFontOpenType> CResultFontInfo::getWholeFont() const {
-    return m_written ? m_written : m_model->getFontStream();
+    return m_model ? m_model->getFontStream() : m_written;
 }
+
+uint16_t CResultFontInfo::countGlyphs() const { return m_model ? m_model->getNumGlyphs() : m_writtenGlyphs; }
 
 bool CResultFontInfo::canShow(const CFontSubset& subset, std::span<const CNeededGlyph> glyphs) const {
     if (!subset.frozen)
@@ -72,7 +80,7 @@ shared_ptr<IDOMFontOpenType> CResultFontInfo::getSubsetFont(std::span<const CNee
         subset = m_subsets.insert(subset, {{}, IDOMFontOpenType::createFromData(m_root.get(), data)});
     }
     if (!subset->frozen) {
-        subset->glyphs.resize(getModel().getNumGlyphs());
+        subset->glyphs.resize(countGlyphs());
         for (const CNeededGlyph& needed : glyphs)
             subset->glyphs.at(needed.glyph) = true;
     }
@@ -94,7 +102,7 @@ void CResultFontInfo::freeze(CFontSubset& subset) {
     });
     if (!chosen || savesTooLittle(*chosen, *whole)) {
         chosen = whole;
-        subset.glyphs.assign(getModel().getNumGlyphs(), true);
+        subset.glyphs.assign(countGlyphs(), true);
     }
     subset.font->setFontSource(chosen->getFontSource());
     subset.font->setCIDMap(chosen->getCIDMap());
@@ -106,10 +114,6 @@ void CResultFontInfo::finalise() {
         m_model->finalise();
     if (!m_subsets.empty() && !m_subsets.back().frozen)
         freeze(m_subsets.back());
-    if (m_isRetired) {
-        m_written = getWholeFont();
-        m_model.reset();
-    }
 }
 
 } // namespace DrunVexa

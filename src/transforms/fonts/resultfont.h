@@ -13,10 +13,12 @@ class CResultFontInfo {
 public:
     CResultFontInfo(const shared_ptr<IDrunVexa>& root, const shared_ptr<DIZ::COTFFont>& model, bool subset);
 
-    DIZ::COTFFont& getModel();
-    // Nothing will be merged into the font any more. Once it is written, its model goes, and comes back only if further
-    // runs need it.
-    void retire() { m_isRetired = true; }
+    // The model takes in other fonts until `retire` is called.
+    DIZ::COTFFont& getModel() { return *m_model; }
+    uint16_t getGlyphForCode(char32_t code) const;
+    // Nothing will be merged into the font any more, so it is written at once, and its model goes. One page may bring
+    // thousands of fonts, and models take several times the memory.
+    void retire();
 
     struct CNeededGlyph {
         uint16_t glyph;
@@ -34,13 +36,15 @@ private:
     };
 
     shared_ptr<DIZ::IDOMFontOpenType> getWholeFont() const;
+    uint16_t countGlyphs() const;
     bool canShow(const CFontSubset& subset, std::span<const CNeededGlyph> glyphs) const;
     void freeze(CFontSubset& subset);
 
     const shared_ptr<IDrunVexa> m_root;
-    shared_ptr<DIZ::COTFFont> m_model;           // null while a retired font isn't needed
-    shared_ptr<DIZ::IDOMFontOpenType> m_written; // what the model made before it went
-    bool m_isRetired = false;
+    shared_ptr<DIZ::COTFFont> m_model; // null once the font is retired
+    // These are what the model leaves when it goes.
+    shared_ptr<DIZ::IDOMFontOpenType> m_written;
+    uint16_t m_writtenGlyphs = 0;
     const bool m_subsetting;
     std::vector<CFontSubset> m_subsets; // only the last one may be open
 };

@@ -284,6 +284,23 @@ TEST_F(OpenJPEG, damagedCodeBlocksAreTold) {
     }
 }
 
+// The encoder estimates how many bytes the passes need that it keeps. For flat artwork the estimate may be too low, and
+// decoding then reads far behind the end of a code-block.
+TEST_F(OpenJPEG, codeBlocksThatWereCutShortAreSound) {
+    constexpr int size = 512;
+    std::string squares;
+    for (int y = 0; y < size; ++y)
+        for (int x = 0; x < size; ++x) {
+            const auto both_within = [x, y](int low, int high) {
+                return std::min(x, y) >= low && std::max(x, y) < high;
+            };
+            squares += static_cast<char>(both_within(200, 400) ? 255 : both_within(100, 300) ? 0 : 128);
+        }
+    const bytes data = packed_planes(squares, "-n 6 -r 200", "512,512,1,8,u");
+    EXPECT_EQ(decoded(data).size(), squares.size());
+    EXPECT_EQ(losses, 0);
+}
+
 TEST_F(OpenJPEG, tilesMayBeginBetweenTwoSamplesOfAComponent) {
     std::string samples(size_t{8 * 6}, 'x');
     for (int i = 0; i < 2 * 4 * 3; ++i)

@@ -133,9 +133,9 @@ public:
                 bits = raw_bits(segment.data);
             else
                 coded.in = mq_decoder(segment.data);
+            int passes_beyond = 0; // These begin behind the segment's data.
             for (int i = 0; i < segment.passes && plane >= 1; ++i, ++done) {
-                if (!raw && i > 0 && i == segment.passes - 1)
-                    misfit = std::max(misfit, -coded.in.bytes_left());
+                passes_beyond += !raw && coded.in.bytes_left() < -2;
                 one = 1 << plane;
                 if (kind == 0)
                     raw ? significance_pass<true>() : significance_pass<false>();
@@ -150,20 +150,27 @@ public:
                     --plane;
                 }
             }
+            const bool is_ended = plane == 0 || segment.passes == segment.most;
             if (!raw)
-                misfit =
-                    std::max(misfit, misfit_at_end(segment.data.size(), plane == 0 || segment.passes == segment.most));
+                misfit = std::max(misfit, misfit_at_end(segment.data.size(), is_ended, passes_beyond));
         }
         return misfit;
     }
 
 private:
     // Where the encoder ended the segment itself, decoding comes to within two bytes of its end. Where it only left out
-    // further passes, it has estimated how many bytes the others need: some encoders cut the last pass short, and some
-    // add up to 60 bytes to a short segment and 8 to a long one.
-    int64_t misfit_at_end(size_t size, bool is_ended) const {
+    // further passes, it has estimated how many bytes the others need, and some encoders add up to 60 bytes to a short
+    // segment and 8 to a long one.
+    //
+    // Reading on behind the end is no fault by itself. Ones are read there, and an encoder may leave out whatever they
+    // stand for, which is hardly ever more than 9 bytes. Some estimates are a byte or two too low, too. The passes that
+    // lie in these bytes are then decoded wrongly and may read hundreds of others, but they are the last two or three.
+    int64_t misfit_at_end(size_t size, bool is_ended, int passes_beyond) const {
+        constexpr int64_t most_left_out = 24;
         const int64_t left = coded.in.bytes_left(), most_added = size < 256 ? 120 : 24;
-        return is_ended ? std::abs(left) : left - most_added;
+        if (left < 0)
+            return is_ended || passes_beyond > 2 ? -left - most_left_out : 0;
+        return is_ended ? left : left - most_added;
     }
 
     void reset() {
