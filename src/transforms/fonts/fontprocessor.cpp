@@ -177,8 +177,8 @@ CFontProcessorDeferred::CRemappedRun CFontProcessorDeferred::remapClusters(const
             // A character that the font lacks has to stay missing, whatever is merged in.
             if (!entry.index && glyph != 0 && source.result->getGlyphForCode(cluster.codePoints[0]) == glyph) {
                 needed.character = cluster.codePoints[0];
-                // An entry without "(2:1)" stands for one unit of UTF-16, though libgxps 0.3 and MuPDF 1.21 let it stand
-                // for the whole character.
+                // An entry without "(2:1)" stands for one unit of UTF-16, though libgxps 0.3 and MuPDF 1.21 let it
+                // stand for the whole character.
                 if (*needed.character > 0xffff)
                     entry.index = glyph;
             } else if (entry.index != glyph) {
