@@ -236,19 +236,17 @@ TEST_F(Colors, functionsCombine) {
     CEDLVector<float> blurred;
     step->evaluate({0.5001f, 2}, blurred);
     EXPECT_LT(blurred[1], 0.9f);
-    calculator.domain = {0, 1};
-    calculator.numInputs = 1;
-
     CLossReport losses;
     CLossScope scope(&losses);
     // Two zeros have no angle. A gradient that turns around this point takes the colour beside it.
-    calculator.program =
-        IPDFArray::create({IPDFOperator::create("dup"), IPDFOperator::create("atan"), IPDFReal::create(90),
-                           IPDFOperator::create("div"), IPDFOperator::create("dup")},
-                          true);
-    calculator.range = {0, 1, 0, 1};
-    expectNear(evaluate(IDOMPostScriptCalculatorFunction::create(factory, calculator), {0}), {0.5f, 0.5f});
+    calculator.domain = {-1, 1, -1, 1};
+    calculator.program = IPDFArray::create(
+        {IPDFOperator::create("atan"), IPDFReal::create(90), IPDFOperator::create("div"), IPDFOperator::create("dup")},
+        true);
+    expectNear(evaluate(IDOMPostScriptCalculatorFunction::create(factory, calculator), {0, 0}), {0.5f, 0.5f});
     EXPECT_TRUE(losses.describe().empty());
+    calculator.domain = {0, 1};
+    calculator.numInputs = 1;
 
     // A program that adds to a truth value spoils its colour, not the page.
     calculator.program = IPDFArray::create({IPDFOperator::create("true"), IPDFOperator::create("add")}, true);

@@ -711,7 +711,7 @@ private:
         std::array<bool, CPSCompiledProgram::blockSize> failed;
         runProgram(count, inputs, outputs, failed.data());
         for (uint32_t i = 0; i < count; ++i, inputs += m, outputs += n) {
-            if (failed[i] && !runBeside(inputs, outputs)) {
+            if (failed[i] && !(m == 2 && runBeside(inputs, outputs))) {
                 std::fill_n(outputs, n, 0.0f);
                 reportLossOf(lossFunction, this);
             }
