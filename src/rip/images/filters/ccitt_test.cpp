@@ -200,6 +200,31 @@ TEST_F(FaxFilters, aWrongBitCostsLittleOfARepairedPicture) {
     }
 }
 
+// Where the codes of a dense picture get out of step, mending row after row would fill the rest with black.
+TEST_F(FaxFilters, whatIsOutOfStepDoesNotBlackenThePicture) {
+    constexpr int width = 500, height = 400;
+    ps_dict* params = dict({-1, false, false, true, true}, width, height);
+    const bytes shape = picture(width, height, 9, true), packed = encoded(shape, params);
+    ctx->params.repair_broken_pdf = true;
+    const auto countBlack = [](std::span<const uint8_t> rows) {
+        size_t black = 0;
+        for (const uint8_t byte : rows)
+            black += static_cast<size_t>(std::popcount(byte));
+        return black;
+    };
+    size_t added = 0;
+    constexpr size_t trials = 50;
+    for (size_t i = 0; i < trials; ++i) {
+        bytes damaged = packed;
+        damaged[packed.size() / 4 + i] ^= 0x10;
+        const bytes rows = decoded(damaged, params);
+        const size_t black = countBlack(rows), meant = countBlack(std::span(shape).first(rows.size()));
+        added += black > meant ? black - meant : 0;
+    }
+    EXPECT_LT(added / trials, countBlack(shape) / 100);
+    ps_unref(ctx, params);
+}
+
 TEST_F(FaxFilters, damagedDataEnd) {
     std::mt19937 random(6);
     for (int k : {-1, 0, 3}) {
