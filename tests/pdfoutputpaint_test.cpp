@@ -1174,6 +1174,17 @@ TEST_F(PDFOutputPaint, theOutlineOfAHairStaysALine) {
     EXPECT_EQ(countOf(writeNodes([&](IDOMGroup& page) { page.appendChild(hair); }).text(), " v s "), 1);
 }
 
+TEST_F(PDFOutputPaint, linesWithTwoKindsOfCapsStayLines) {
+    const auto line =
+        IDOMPathNode::createStroked(factory, IDOMPathGeometry::createFromAbbreviatedString(factory, "M2,1 L6,1"),
+                                    IDOMSolidColorBrush::create(factory, rgb(1, 0, 0)));
+    line->setStrokeThickness(2);
+    line->setStrokeStartLineCap(eCapSquare);
+    const PDFFile written = writeNodes([&](IDOMGroup& page) { page.appendChild(line); });
+    EXPECT_EQ(countOf(written.text(), " l S "), 1);
+    EXPECT_EQ(written.picture(), ".RRRRR../.RRRRR..");
+}
+
 // Ghostscript 10.0 applies the soft mask before to a mark whose own mask contains groups.
 TEST_F(PDFOutputPaint, allMarksBehindTranslucentTilesShow) {
     const Rect tile{0, 0, 4, 2}; // half the page

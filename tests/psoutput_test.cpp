@@ -289,7 +289,7 @@ TEST_F(PSOutput, linesInPatternsMayHaveDashesWithoutEnd) {
             root.get(), IDOMPathGeometry::createFromAbbreviatedString(root.get(), outline), black);
         line->setStrokeThickness(4);
         line->setStrokeDashArray({2, 2});
-        line->setStrokeStartLineCap(eCapTriangle);
+        line->setStrokeDashCap(eCapTriangle);
         const auto cell =
             IDOMTilingPatternBrush::create(root.get(), line, {0, 0, 50, 20}, IDOMTilingPatternBrush::eColored, nullptr,
                                            50, 20, IDOMTilingPatternBrush::eConstantSpacing, Matrix());

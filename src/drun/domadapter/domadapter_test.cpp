@@ -1071,6 +1071,23 @@ TEST_F(DOMAdapterTest, simulatedBoldDoesNotShowThroughItself) {
     EXPECT_NEAR(*std::ranges::min_element(pixels), 153, 1);
 }
 
+// Its pen draws all but the square at the start, which is filled.
+TEST_F(DOMAdapterTest, longLinesDoNotShowThroughThemselves) {
+    std::string there = "M 2,2";
+    for (int i = 0; i < 2000; ++i)
+        there += " L 6,2 L 2,2";
+    const auto line = IDOMPathNode::createStroked(factory, path(there.c_str()), rgb(0, 0, 0));
+    line->setStrokeThickness(2);
+    line->setStrokeLineJoin(eJoinBevel);
+    line->setStrokeStartLineCap(eCapSquare);
+    line->setOpacity(0.4F);
+    const auto page = IDOMFixedPage::create(factory, 8, 4);
+    page->appendChild(line);
+    const std::vector<uint8_t> pixels = render(page);
+    for (int x = 0; x < 8; ++x)
+        EXPECT_NEAR(pixels[size_t(8 + x) * 3], x >= 1 && x < 6 ? 153 : 255, 1) << x;
+}
+
 // A form with many instances is looked at only a few times, and still is something that a clear mark can erase.
 TEST_F(DOMAdapterTest, clearMarksEraseFormsOfKnockoutGroups) {
     const auto form = IDOMForm::create(factory, Matrix(), Rect{0, 0, 4, 1});
