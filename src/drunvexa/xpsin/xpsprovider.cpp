@@ -113,7 +113,7 @@ private:
         m_zip->setReadNotification(m_data.readNotification, m_data.readContext);
     }
 
-    // An entry whose own header is damaged is lost, and the package can do without it.
+    // An entry whose own header is damaged is lost, and the package can do without it. Whoever needs the part tells it.
     std::optional<ZipPart> openEntry(const CEDLString& name) {
         try {
             return m_zip->openPart(name);
@@ -122,7 +122,6 @@ private:
                 throw;
             if (!m_inputError)
                 m_inputError = std::current_exception();
-            reportLoss(lossZipCutOff);
             return std::nullopt;
         }
     }
