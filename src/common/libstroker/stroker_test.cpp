@@ -569,7 +569,6 @@ TEST_F(StrokerTest, DashesOutsideOfWhatIsSeenAreLeftOut) {
     EXPECT_LT(getSimpleElements(*strokeGeometry(factory, *line, Matrix(), dashed), true).size(), 9U);
 }
 
-// The transform only decides how fine things are: the outline stays around the geometry.
 TEST_F(StrokerTest, DashedCurvesTakeNoRoomWhereTheyCannotBeSeen) {
     CStrokeStyle style;
     style.dashes = {0.02, 0.02}; // They are too fine to be seen, so the outline has all points that the curve keeps.
@@ -578,6 +577,7 @@ TEST_F(StrokerTest, DashedCurvesTakeNoRoomWhereTheyCannotBeSeen) {
     EXPECT_LT(getSimpleElements(*strokeGeometry(factory, *curve, Matrix(), style, &seen), true).size(), 1000U);
 }
 
+// The transform only decides how fine things are: the outline stays around the geometry.
 TEST_F(StrokerTest, HairlinesAreOnePixelWide) {
     CStrokeStyle style;
     style.thickness = 0;

@@ -36,6 +36,7 @@
 #include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/compositedpage.h"
 #include "drun/domadapter/maskglyph.h"
+#include "drun/domadapter/outputface.h"
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
 #include "drun/enginetest.h"
@@ -946,6 +947,32 @@ TEST_F(DOMAdapterTest, forgetsFontsThatAreNoLongerShown) {
         EXPECT_TRUE(m_page.fonts.contains({font.get(), 0}));
     drawWith({common});
     EXPECT_LT(m_page.fonts.size(), 20U);
+}
+
+// Some writers give each word a font dictionary of its own.
+TEST_F(DOMAdapterTest, writtenFontsOverOneProgramShareWhatIsReadOfIt) {
+    const auto program = IDOMFontSourceFromStream::create(
+        factory, IInputStream::createFromFile(factory, CEDLString("/usr/share/fonts/type1/urw-base35/C059-Roman.t1")));
+    domadapter::COutputPrograms programs;
+    const auto open = [&](const std::string& name) {
+        IDOMFontOpenType::Data data;
+        data.name = name;
+        data.embedded = true;
+        data.fontSource = program;
+        auto face = std::make_unique<domadapter::COutputFace>(m_context, m_page, programs,
+                                                              IDOMFontOpenType::createFromData(factory, data), 0);
+        EXPECT_TRUE(face->getCharStrings());
+        return face;
+    };
+    std::vector<std::unique_ptr<domadapter::COutputFace>> faces;
+    faces.push_back(open("First"));
+    const uint64_t before = platform::heap_in_use();
+    constexpr int count = 20;
+    for (int i = 0; i < count; ++i) {
+        faces.push_back(open("Font" + std::to_string(i)));
+        EXPECT_EQ(faces.back()->getCharStrings(), faces[0]->getCharStrings());
+    }
+    EXPECT_LT((platform::heap_in_use() - before) / count, 10'000U);
 }
 
 TEST_F(DOMAdapterTest, compositesTransparentMarks) {
