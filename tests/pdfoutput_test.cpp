@@ -31,6 +31,7 @@
 #include <malloc.h>
 #include <thread>
 #include <unistd.h>
+#include <zlib.h>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -62,6 +63,15 @@ std::string noise(size_t bytes) {
     for (uint32_t state = 1; samples.size() < bytes; state = state * 1664525 + 1013904223)
         samples += char(100 + (state >> 28));
     return samples;
+}
+
+// The bytes of a file make room for work, so that costly ones have to be few.
+std::string deflated(const std::string& data) {
+    uLongf size = compressBound(data.size());
+    std::string bytes(size, '\0');
+    compress(reinterpret_cast<Bytef*>(bytes.data()), &size, reinterpret_cast<const Bytef*>(data.data()), data.size());
+    bytes.resize(size);
+    return bytes;
 }
 
 const Source photograph{
@@ -210,15 +220,20 @@ TEST_F(PDFOutput, coloursThatTakeTooLongToCalculateEndTheFile) {
             program += "1 exch sub ";
         Source source{
             .page = photograph.page,
-            .objects = {stream("/FunctionType 4 /Domain [" + domain + "] /Range [0 1 0 1 0 1 0 1]", program + "}"),
+            .objects = {stream("/Filter /FlateDecode /FunctionType 4 /Domain [" + domain + "] /Range [0 1 0 1 0 1 0 1]",
+                               deflated(program + "}")),
                         "[/DeviceN [" + names + "] /DeviceCMYK 6 0 R]"}};
         for (int i = 0; i < images; ++i) {
             const std::string name = "/I" + std::to_string(i) + " ";
             const std::string size = "/Width " + std::to_string(width) + " /Height " + std::to_string(width + i);
             source.content += "q 72 0 0 72 0 0 cm " + name + "Do Q ";
             source.resources += name + std::to_string(8 + i) + " 0 R ";
-            source.objects.push_back(stream("/Subtype /Image /BitsPerComponent 8 /ColorSpace 7 0 R " + size,
-                                            noise(size_t(width) * size_t(width + i) * inks)));
+            std::string samples(size_t(width) * size_t(width + i) * inks, '\0');
+            for (size_t at = 0; at < samples.size(); ++at)
+                samples[at] = char(at % 251);
+            source.objects.push_back(
+                stream("/Subtype /Image /Filter /FlateDecode /BitsPerComponent 8 /ColorSpace 7 0 R " + size,
+                       deflated(samples)));
         }
         source.resources = "/XObject << " + source.resources + ">>";
         return source.bytes();
@@ -236,7 +251,7 @@ TEST_F(PDFOutput, coloursThatTakeTooLongToCalculateEndTheFile) {
             });
         };
         EXPECT_EQ(errorWith(10, 1, 60), 0);
-        EXPECT_EQ(errorWith(3000, 1, 60), errTooMuchWork);
+        EXPECT_EQ(errorWith(9000, 1, 60), errTooMuchWork);
         if (format == eFormatXPS) // Each large image makes room for itself.
             EXPECT_EQ(errorWith(60, 3, 600), 0);
     }
@@ -258,8 +273,9 @@ TEST_F(PDFOutput, blankImagesOfGigabytesAreCountedAndPhotographsAreNot) {
     };
     const std::string photographs = imagesWith("/BitsPerComponent 8", 300, noise(300 * 300), 30);
     const auto blanks = [&](int images) {
-        return imagesWith("/BitsPerComponent 1 /Filter /CCITTFaxDecode /DecodeParms << /K -1 /Columns 4000 >>", 4000,
-                          std::string(500, '\xff'), images);
+        return imagesWith("/BitsPerComponent 1 /Filter [/FlateDecode /CCITTFaxDecode]"
+                          "/DecodeParms [null << /K -1 /Columns 4000 >>]",
+                          4000, deflated(std::string(500, '\xff')), images);
     };
     const platform::scoped_environment budget("VEXA_WORK_BUDGET", "20000000");
     for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript}) {
@@ -271,7 +287,7 @@ TEST_F(PDFOutput, blankImagesOfGigabytesAreCountedAndPhotographsAreNot) {
             });
         };
         EXPECT_EQ(errorWith(photographs), 0);
-        EXPECT_EQ(errorWith(blanks(3)), errTooMuchWork);
+        EXPECT_EQ(errorWith(blanks(20)), errTooMuchWork);
         if (format != eFormatPostScript) // Its samples have eight times as many bytes.
             EXPECT_EQ(errorWith(blanks(1)), 0);
     }

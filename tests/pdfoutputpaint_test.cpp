@@ -506,7 +506,7 @@ TEST_F(PDFOutputPaint, formsWithinFormsStayWhole) {
         EXPECT_GE(countOf(written.text(), "/BBox"), levels) << c.content;
         const std::string error = write(open(source), {}, eFormatXPS).messages;
         EXPECT_EQ(error.empty(), c.endsInXPS) << error;
-        EXPECT_TRUE(c.endsInXPS || error.find("show each other too often") != error.npos) << error;
+        EXPECT_TRUE(c.endsInXPS || error.find("repeats without end") != error.npos) << error;
         if (&c == cases) { // PostScript gets each form where it is shown.
             const std::string inPostScript = write(open(source), {}, eFormatPostScript).messages;
             EXPECT_TRUE(inPostScript.find("repeats without end") != inPostScript.npos) << inPostScript;
@@ -535,6 +535,28 @@ TEST_F(PDFOutputPaint, gradientsWhoseFunctionsNeverEndAreRefused) {
     source.resources += ">>";
     const std::string error = write(open(source)).messages;
     EXPECT_TRUE(error.find("repeats without end") != error.npos) << error;
+}
+
+TEST_F(PDFOutputPaint, anOutlineCostsWhatItTakesWhereverAPageRepeatsIt) {
+    CEDLString zigzag = "M 0,0 L";
+    for (int i = 1; i < 300; ++i)
+        zigzag += " " + std::to_string(i % 97 * 0.1) + "," + std::to_string(i % 89 * 0.03);
+    const auto outline = IDOMPathGeometry::createFromAbbreviatedString(factory, zigzag);
+    const auto black = IDOMSolidColorBrush::create(factory, rgb(0, 0, 0));
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "50000000");
+    for (const eFormat format : {eFormatPDF, eFormatXPS, eFormatPostScript})
+        for (const auto& [pages, places] : {std::pair{10, 100}, {1, 2000}}) {
+            const auto assembly = open({.pages = pages});
+            for (int page = 0; page < pages; ++page)
+                for (int i = 0; i < places; ++i) {
+                    const auto path = IDOMPathNode::create(factory, outline, black);
+                    path->setRenderTransform({1 + i * 0.001, 0, 0, 1, 0, 0});
+                    assembly->getDocument(0)->getPage(uint32_t(page))->editContent()->appendChild(path);
+                }
+            const std::string error = write(assembly, {}, format).messages;
+            EXPECT_EQ(error.empty(), pages == 10) << format << error;
+            EXPECT_TRUE(pages == 10 || error.find("repeats without end") != error.npos) << format << error;
+        }
 }
 
 TEST_F(PDFOutputPaint, whatIsUsedAgainStandsOnce) {
@@ -1234,6 +1256,17 @@ TEST_F(PDFOutputPaint, theOutlineOfAHairStaysALine) {
         IDOMSolidColorBrush::create(factory, rgb(0, 0, 0)));
     hair->setStrokeThickness(0.1);
     EXPECT_EQ(countOf(writeNodes([&](IDOMGroup& page) { page.appendChild(hair); }).text(), " v s "), 1);
+}
+
+TEST_F(PDFOutputPaint, linesWithTwoKindsOfCapsStayLines) {
+    const auto line =
+        IDOMPathNode::createStroked(factory, IDOMPathGeometry::createFromAbbreviatedString(factory, "M2,1 L6,1"),
+                                    IDOMSolidColorBrush::create(factory, rgb(1, 0, 0)));
+    line->setStrokeThickness(2);
+    line->setStrokeStartLineCap(eCapSquare);
+    const PDFFile written = writeNodes([&](IDOMGroup& page) { page.appendChild(line); });
+    EXPECT_EQ(countOf(written.text(), " l S "), 1);
+    EXPECT_EQ(written.picture(), ".RRRRR../.RRRRR..");
 }
 
 // Ghostscript 10.0 applies the soft mask before to a mark whose own mask contains groups.

@@ -289,7 +289,7 @@ TEST_F(PSOutput, linesInPatternsMayHaveDashesWithoutEnd) {
             root.get(), IDOMPathGeometry::createFromAbbreviatedString(root.get(), outline), black);
         line->setStrokeThickness(4);
         line->setStrokeDashArray({2, 2});
-        line->setStrokeStartLineCap(eCapTriangle);
+        line->setStrokeDashCap(eCapTriangle);
         const auto cell =
             IDOMTilingPatternBrush::create(root.get(), line, {0, 0, 50, 20}, IDOMTilingPatternBrush::eColored, nullptr,
                                            50, 20, IDOMTilingPatternBrush::eConstantSpacing, Matrix());
@@ -422,8 +422,11 @@ TEST_F(PSOutput, aLargeImageMayNotComeAgainForHours) {
         for (int i = 0; i < places; ++i)
             marks += "q 4 0 0 2 0 0 cm /I Do Q ";
         Objects objects = document(marks);
-        objects[4] = stream(CEDLString(1'000'000, 'x'),
-                            "/Subtype /Image /Width 1000 /Height 1000 /BitsPerComponent 8 /ColorSpace /DeviceGray");
+        CEDLString runs; // of 128 equal bytes
+        for (int i = 0; i < 1000 * 1000 / 128 + 1; ++i)
+            runs += "\x81x";
+        objects[4] = stream(runs + "\x80", "/Subtype /Image /Width 1000 /Height 1000 /BitsPerComponent 8"
+                                           "/ColorSpace /DeviceGray /Filter /RunLengthDecode");
         EXPECT_EQ(errorOf([&] { write(objects); }), places == 120 ? 0 : errTooMuchWork);
     }
 }

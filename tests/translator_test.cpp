@@ -242,6 +242,20 @@ TEST(Translator, calculatorsOfShadingsLookAlike) {
     }
 }
 
+// Web pages have gradients that are defined for much more than their marks show. The last mark lies beyond the others.
+TEST(Translator, marksShowFineStripesOfAWidePlane) {
+    const std::string pdf =
+        PdfText(onePage("/Pattern cs /P scn 40 40 20 20 re f 5 5 10 90 re f 80 45 15 15 re f",
+                        "/Pattern << /P << /PatternType 2 /Matrix [1 0 0 1 50 50] /Shading << /ShadingType 1 "
+                        "/ColorSpace /DeviceRGB /Domain [-900 900 -900 900] /Function 5 0 R >> >> >>",
+                        "/MediaBox [0 0 100 100]",
+                        {stream("/FunctionType 4 /Range [0 1 0 1 0 1] /Domain [-900 900 -900 900]",
+                                "{ add 0.5 add 5 div floor cvi 2 mod 0 eq { 1 0 0 } { 0 0 1 } ifelse }")}))
+            .withTable();
+    // Ghostscript 10.00 loses stripes of any function.
+    expectAlike(drawnByUs(translate("level3;dpi=300", jobOfPDF(pdf))), drawnByUs(jobOfPDF(pdf)), "our interpreter");
+}
+
 TEST(Translator, shadingsWithAFlatMatrixEndNoJob) {
     const std::string job = "<< /ShadingType 1 /ColorSpace /DeviceGray /Matrix [100 0 0 0 0 0] "
                             "/Function << /FunctionType 0 /Domain [0 1 0 1] /Range [0 1] /Size [1 1] /BitsPerSample 8 "

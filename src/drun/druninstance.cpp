@@ -10,6 +10,7 @@
 #include "controller/hostservices.h"
 #include "controller/messages/abortscope.h"
 #include "controller/messages/progressmonitor.h"
+#include "controller/messages/workscope.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
 #include "rip/kernel/romfs.h"
@@ -216,6 +217,11 @@ void CDrunInstance::forgetJob() {
     m_context->dom = nullptr;
     m_files.removeAllFiles();
     m_running = false;
+}
+
+void CDrunInstance::beginWork() {
+    const platform::work_budget* const around = DrunVexa::CWorkScope::getBudget();
+    m_context->work = around ? *around : platform::work_budget();
 }
 
 void CDrunInstance::runPostScript(std::string_view text) {

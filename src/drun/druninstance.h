@@ -49,6 +49,9 @@ public:
     // Drops the files of a job that has ended with endInput.
     void forgetJob();
 
+    // Begins work that has a budget of its own, such as a page that is written. If the caller has a CWorkScope, that is
+    // what its budget has left.
+    void beginWork();
     // Runs the text. It must end with white space, or the scanner still waits for the rest of its last token.
     void runPostScript(std::string_view text);
     // These two leave it to the caller to look for errors of the engine.

@@ -110,6 +110,7 @@ void CPDFOutputJob::writeAppearancesIn(const shared_ptr<IPDFObject>& entry, int 
 void CPDFOutputJob::writePDFPage(const shared_ptr<IDOMFixedPage>& page) {
     if (!page)
         throwError(errUndefined);
+    m_engine.beginWork();
     callDistiller([this] { beginDistilledPage(*m_host); });
     run(page.get(), "domprocesspage\n");
     // An update leaves the old file's appearances alone.
@@ -125,6 +126,7 @@ void CPDFOutputJob::writePDFPage(const shared_ptr<IDOMFixedPage>& page) {
 }
 
 void CPDFOutputJob::emitForms(CJKLanguage preferredLanguage) {
+    m_engine.beginWork();
     callDistiller([&] {
         const shared_ptr<CPDFDocumentStorage> storage(&m_host->getStorage());
         prepareForFormFonts(storage, preferredLanguage);
@@ -135,6 +137,7 @@ void CPDFOutputJob::emitForms(CJKLanguage preferredLanguage) {
 }
 
 void CPDFOutputJob::endJob() {
+    m_engine.beginWork(); // What the pages share isn't work of the last one.
     callDistiller([this] { run(nullptr, "distendjob\n"); });
     releaseOutputState(m_engine.getContext());
     m_engine.endJob();

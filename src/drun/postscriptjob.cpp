@@ -105,6 +105,7 @@ void CPostScriptOutputJob::writePostScriptPage(const shared_ptr<IDOMFixedPage>& 
         throwError(errUndefined);
     if (failed(pushSDKObject(m_engine.getContext(), page.get())))
         throwError(errOutOfMemory);
+    m_engine.beginWork();
     run("domprocesspage\n");
     trimImageCache();
 }
@@ -117,6 +118,7 @@ void CPostScriptOutputJob::trimImageCache() {
 }
 
 void CPostScriptOutputJob::endJob() {
+    m_engine.beginWork();
     run("xlatendjob\n");
     releaseOutputState(m_engine.getContext());
     m_engine.endJob();

@@ -7,6 +7,7 @@
 
 #include "controller/losses.h"
 #include "controller/streams/filestream.h"
+#include "platform/workbudget.h"
 
 #include <exception>
 #include <functional>
@@ -126,6 +127,9 @@ void visitPages(IDocument& document, CPageFaults& faults, const std::function<vo
 // Writers prepare the content of a page's copy. If it can't be read the page stays blank, so that whatever leads to a
 // later page still does. A page that was made without a size becomes a sheet of A4.
 shared_ptr<DIZ::IDOMFixedPage> editForOutput(CPage& copy, CPageFaults& faults);
+// Returns the budget of all that an output does with a page, from the first transform to the last byte. The page's
+// source may be null.
+platform::work_budget makePageBudget(const shared_ptr<ISource>& source);
 // Outputs gather pages until the fonts of all are known. Of large maps and plans only a few may wait, or they would
 // fill the memory.
 class CGatheredNodes {

@@ -52,6 +52,8 @@ public:
     virtual void throwInputError() {}
     // Returns null where the input isn't read from a file. It takes no lock.
     virtual shared_ptr<DIZ::IFileReadState> getReadState() { return nullptr; }
+    // Returns the size of the input, as far as that is known: a large one may have pages of many marks.
+    virtual uint64_t getInputBytes() { return 0; }
 
     // Each call builds a new tree.
     virtual shared_ptr<DIZ::IDOMFixedPage> getFixedPage(uint32_t document, uint32_t page) = 0;

@@ -228,6 +228,7 @@ void COTFFont::loadCFFGlyphs(const std::vector<TTMetric>& horizontal, const std:
         glyph->setData(m_cff->getCharString(id));
         appendGlyph(glyph);
     }
+    m_cff->clearGlyphs(); // The model has its own.
 }
 
 void COTFFont::loadTrueTypeGlyphs(const std::vector<TTMetric>& horizontal, const std::vector<TTMetric>& vertical,
@@ -493,6 +494,7 @@ void COTFFont::addCFFOutlines(COTFPackager& packager) {
             m_cff->addGlyph(glyph->data, glyph->name);
     }
     packager.addTable(makeBlob(tagOf("CFF "), m_cff->write()));
+    m_cff->clearGlyphs();
     if (m_vorg && m_vhea) {
         Font::TTVORGTable vorg = *m_vorg;
         vorg.vertOriginY.clear();

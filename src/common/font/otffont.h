@@ -28,6 +28,8 @@ public:
     // Builds the font that getFontStream returns. Later changes go into a new font and leave that one as it is.
     void finalise();
     shared_ptr<IDOMFontOpenType> getFontStream() const;
+    // Returns the font that the model was made of.
+    const shared_ptr<IDOMFontOpenType>& getSourceFont() const { return m_sourceFont; }
 
     uint16_t getNumGlyphs() const { return uint16_t(m_glyphs.size()); }
     const COTFGlyph& getGlyph(uint16_t glyph) const;

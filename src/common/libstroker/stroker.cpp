@@ -10,6 +10,8 @@
 #include "controller/values/points.h"
 #include "platform/workbudget.h"
 
+#include <algorithm>
+#include <array>
 #include <initializer_list>
 #include <numbers>
 #include <numeric>
@@ -26,7 +28,11 @@ Point operator*(const Point& a, double factor) { return {a.x * factor, a.y * fac
 // each piece is walked once along one side and back along the other.
 class Stroker {
 public:
-    enum eResult { eOutline, eDashes }; // The second is the pieces themselves, as lines without a width.
+    enum eResult {
+        eOutline,
+        eDashes,    // the pieces themselves, as lines without a width
+        eBeyondPen, // the outlines of the parts that a plain pen leaves out
+    };
 
     // The scale is that of a pixel against the unit in which the thickness is given.
     Stroker(const CStrokeStyle& style, double scale, const Rect* seen, eResult result)
@@ -47,6 +53,8 @@ public:
             m_dashes.clear();
         if (seen && m_dashes.empty())
             m_view = *seen;
+        if (result == eBeyondPen)
+            m_penCap = findPenCap(style).value_or(eCapFlat);
         if (m_dashes.size() % 2) {
             const auto once = m_dashes;
             m_dashes.insert(m_dashes.end(), once.begin(), once.end());
@@ -157,14 +165,16 @@ private:
     // Dashes need the length of a curve also where it lies far off the page, but not its points. Returns false if the
     // point has to be kept.
     bool lengthenDetour(const Point& point, bool smooth, bool gap) {
-        if (!m_isBounded || m_line.size() < 2)
+        if ((!m_isBounded && m_result != eBeyondPen) || m_line.size() < 2)
             return false;
         const Point before = m_line[m_line.size() - 2].point;
         Vertex& last = m_line.back();
+        if (!last.smooth || last.gap != gap || coincide(before, point))
+            return false;
         // The tips of miters may reach into view.
         const double reach = m_half * std::max(m_style.miterLimit, 1.0);
-        if (!last.smooth || last.gap != gap || coincide(before, point) ||
-            isNear(m_seen, {before, last.point, point}, reach))
+        if (m_result == eBeyondPen ? isAtEndOfCurve(before) || isAtEndOfCurve(last.point) || isAtEndOfCurve(point)
+                                   : isNear(m_seen, {before, last.point, point}, reach))
             return false;
         last.detour = (last.detour > 0 ? last.detour : length(last.point - before)) + length(point - last.point);
         last.point = point;
@@ -212,6 +222,7 @@ private:
         Point leaving = direction(curve, 1), arriving = direction(curve, -1);
         if (m_bevelsMiters && leaving != Point())
             turnInto(leaving, arriving);
+        m_endsOfCurve = {curve[0], end};
         Point last = curve[0];
         const double reachOfEdge = 2 * m_half, reachOfMiter = reachOfEdge * std::max(m_style.miterLimit, 1.0);
         const bool startIsSeen = mayBeSeen({curve[0]}, reachOfMiter), endIsSeen = mayBeSeen({end}, reachOfMiter);
@@ -219,7 +230,13 @@ private:
         // The lines next to a corner decide where the tip of its miter lies, and each line where the edge of the next
         // one begins. So those that are seen, or make such a tip, have neighbours as fine as in the whole curve.
         const auto matters = [&](const Point part[4]) {
-            const double near = 4 * (length(part[1] - part[0]) + length(part[2] - part[1]) + length(part[3] - part[2]));
+            const double way = length(part[1] - part[0]) + length(part[2] - part[1]) + length(part[3] - part[2]);
+            if (m_result == eBeyondPen) { // Between the ends, only dashes need the length of the curve.
+                constexpr double exactly = 1 + 1e-5;
+                return isAtEndOfCurve(part[0]) || isAtEndOfCurve(part[3]) ||
+                       (!m_dashes.empty() && way > exactly * length(part[3] - part[0]));
+            }
+            const double near = 4 * way;
             return mayBeSeen({part[0], part[1], part[2], part[3]}, reachOfEdge + near) ||
                    (startIsSeen && length(part[0] - curve[0]) <= near) || (endIsSeen && length(end - part[3]) <= near);
         };
@@ -237,6 +254,10 @@ private:
         const double finest = std::max(0.02, 1e-7 * m_half);
         flattenBezier(curve, std::max(0.5 / (1 + m_half), finest), add, matters);
         addPoint(end, false, gap);
+    }
+    // A pen leaves nothing out but at the ends of lines and curves.
+    bool isAtEndOfCurve(const Point& p) const {
+        return length(p - m_endsOfCurve[0]) <= m_half || length(p - m_endsOfCurve[1]) <= m_half;
     }
     // Tells whether what lies between these points, or so far from there, may be seen. An arc that reaches far beyond
     // the page would otherwise become millions of lines.
@@ -315,8 +336,10 @@ private:
         CStretch seen = {0, size};
         // On a longer line, the places of the dashes would be lost to rounding.
         constexpr double mostPeriods = 1e14;
-        if (!m_isBounded || !(size / m_period < mostPeriods))
+        if ((!m_isBounded && m_result != eBeyondPen) || !(size / m_period < mostPeriods))
             return seen;
+        if (m_result == eBeyondPen) // The pen draws the dashes that end within a line.
+            return {0, -1};
         const auto limit = [&](double place, double way, double low, double high) {
             if (way != 0) {
                 const auto [enter, leave] = std::minmax({(low - place) / way, (high - place) / way});
@@ -461,6 +484,11 @@ private:
     void outlinePiece(eLineCap startCap, eLineCap endCap) {
         if (m_result == eDashes)
             return keepPiece();
+        if (m_result == eBeyondPen)
+            return outlineBeyondPen(startCap, endCap, false);
+        outlineWholePiece(startCap, endCap);
+    }
+    void outlineWholePiece(eLineCap startCap, eLineCap endCap) {
         const Point there = walkSide(false, false);
         addCap(m_piece.back().point, there, endCap);
         const Point back = walkSide(true, false);
@@ -472,6 +500,8 @@ private:
             keepPiece();
             return m_outline.append(eClosePath, true, m_piece.front().point);
         }
+        if (m_result == eBeyondPen)
+            return outlineBeyondPen(eCapFlat, eCapFlat, true);
         walkSide(false, true);
         close();
         walkSide(true, true);
@@ -485,12 +515,68 @@ private:
             m_piece.push_back(m_piece.front());
             return keepPiece();
         }
+        if (m_result == eBeyondPen && m_penCap == eCapRound)
+            return;
         Point centre = m_piece.front().point, side = sideOf(way);
         add(centre + side);
         addCap(centre, way, endCap);
         add(centre - side);
         addCap(centre, way * -1, startCap);
         close();
+    }
+
+    // Outlines the caps and miters that the pen leaves out. Each comes with a bit of the line, as long as the pen
+    // reaches, so that no seam shows between the two.
+    void outlineBeyondPen(eLineCap startCap, eLineCap endCap, bool ring) {
+        m_whole.swap(m_piece);
+        const size_t last = m_whole.size() - 1;
+        if (!ring)
+            m_whole.front().smooth = m_whole.back().smooth = false;
+        const auto outlineAround = [&](size_t vertex, eLineCap start, eLineCap end) {
+            m_piece.clear();
+            if (ring || vertex > 0)
+                addBit(vertex, false);
+            std::ranges::reverse(m_piece);
+            m_piece.push_back(m_whole[vertex]);
+            if (ring || vertex < last)
+                addBit(vertex, true);
+            outlineWholePiece(start, end);
+        };
+        if (m_penCap == eCapFlat && startCap != eCapFlat)
+            outlineAround(0, startCap, eCapFlat);
+        if (m_clipsMiters && m_style.lineJoin == eJoinMiter)
+            for (size_t i = ring ? 0 : 1; i < last + ring; ++i)
+                if (!m_whole[i].smooth && mayLoseMiter(i))
+                    outlineAround(i, eCapFlat, eCapFlat);
+        if (m_penCap == eCapFlat && endCap != eCapFlat)
+            outlineAround(last, eCapFlat, endCap);
+    }
+    size_t neighbour(size_t vertex, bool next) const {
+        const size_t count = m_whole.size();
+        return (vertex + (next ? 1 : count - 1)) % count;
+    }
+    // Pens may draw curves as lines, whose corner can be sharper and is then bevelled within the limit, too.
+    bool mayLoseMiter(size_t vertex) const {
+        const Vertex &before = m_whole[neighbour(vertex, false)], &after = m_whole[neighbour(vertex, true)];
+        const Point corner = m_whole[vertex].point, in = corner - before.point, out = after.point - corner;
+        constexpr double straight = std::numbers::pi - 1e-5, lineStraysFromCurve = 0.2; // radians
+        const double sharpest = 2 * std::asin(1 / std::max(m_style.miterLimit, 1.0)),
+                     margin = before.smooth || after.smooth ? lineStraysFromCurve : 0;
+        return std::atan2(std::abs(cross(in, out)), -dot(in, out)) < std::min(sharpest + margin, straight);
+    }
+    // Adds what lies next to a vertex of the whole line to the piece, up to the next corner or the end.
+    void addBit(size_t vertex, bool forward) {
+        double left = m_half;
+        do {
+            const Point from = m_whole[vertex].point;
+            vertex = neighbour(vertex, forward);
+            Vertex to = m_whole[vertex];
+            const double size = length(to.point - from);
+            if (size > left)
+                to.point = from + (to.point - from) * (left / size);
+            m_piece.push_back(to);
+            left -= size;
+        } while (left > tolerance && m_whole[vertex].smooth);
     }
 
     void keepPiece() {
@@ -643,12 +729,16 @@ private:
     std::vector<Vertex> m_line;
     bool m_drawn = false; // Some part of the line is stroked.
     Point m_leavingStart, m_arriving;
+    std::array<Point, 2> m_endsOfCurve; // These are the ends of the curve that is being added.
 
     std::vector<Vertex> m_piece, m_first;
     bool m_closes = false;     // The line's first piece begins at its start, to which the line returns.
     eLineCap m_cap = eCapFlat; // This cap is at the start of m_piece.
     size_t m_entry = 0;
     double m_remaining = 0; // This length of the entry remains.
+
+    eLineCap m_penCap = eCapFlat; // The pen has it at all ends.
+    std::vector<Vertex> m_whole;  // the line whose parts beyond the pen are being outlined
 
     uint64_t m_mostMemory = 0;
     CDOMPointsList m_outline;
@@ -670,6 +760,12 @@ shared_ptr<IDOMPathGeometry> runStroker(IEDLClassFactory* factory, const IDOMPat
     data.elements = stroker.takeOutline();
     data.fillRule = eFillNonZero;
     return createPointsListGeometry(data);
+}
+
+// Returns how many pixels a unit has.
+double getScale(const Matrix& toPixels) {
+    const double scale = std::sqrt(std::abs(toPixels.determinant()));
+    return scale > 0 && std::isfinite(scale) ? scale : 1;
 }
 
 // How much a matrix stretches lines of the direction that it stretches most, and least.
@@ -736,10 +832,20 @@ shared_ptr<IDOMPathGeometry> strokeGeometry(IEDLClassFactory* factory, IDOMPathG
         outline->setTransform(concat(outline->getTransform(), fromPixels));
         return outline;
     }
-    double scale = std::sqrt(std::abs(transform.determinant()));
-    if (!(scale > 0) || !std::isfinite(scale))
-        scale = 1;
-    return runStroker(factory, geometry, scale, style, seen, Stroker::eOutline);
+    return runStroker(factory, geometry, getScale(transform), style, seen, Stroker::eOutline);
+}
+
+std::optional<eLineCap> findPenCap(const CStrokeStyle& style) {
+    const bool isDashed = std::ranges::any_of(style.dashes, [](double length) { return length > 0; });
+    const eLineCap cap = isDashed ? style.dashCap : style.startLineCap;
+    if (cap != eCapTriangle && cap == style.startLineCap && cap == style.endLineCap)
+        return cap;
+    return isDashed && cap != eCapFlat ? std::nullopt : std::optional(eCapFlat);
+}
+
+shared_ptr<IDOMPathGeometry> strokeBeyondPen(IEDLClassFactory* factory, const IDOMPathGeometry& geometry,
+                                             const Matrix& transform, const CStrokeStyle& style) {
+    return runStroker(factory, geometry, getScale(transform), style, nullptr, Stroker::eBeyondPen);
 }
 
 shared_ptr<IDOMPathNode> strokePathNode(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& transform,

@@ -3,6 +3,8 @@
 
 #include "dom/nodes/dompath.h"
 
+#include <optional>
+
 namespace DIZ {
 
 class CDOMPointsList;
@@ -27,6 +29,13 @@ CStrokeStyle getStrokeStyle(const IDOMPathNode& path);
 shared_ptr<IDOMPathGeometry> strokeGeometry(IEDLClassFactory* factory, IDOMPathGeometry& geometry,
                                             const Matrix& transform, const CStrokeStyle& style,
                                             const Rect* seen = nullptr);
+// A plain pen has the same cap at all ends of lines and dashes, and bevels the miters beyond the limit. Returns the cap
+// of one that draws most of this stroke, or nothing if none does.
+std::optional<eLineCap> findPenCap(const CStrokeStyle& style);
+// Returns the area that the stroke paints beyond such a pen, as strokeGeometry does. Some of it lies beneath the pen's
+// own line. The geometry may have no segments that aren't stroked.
+shared_ptr<IDOMPathGeometry> strokeBeyondPen(IEDLClassFactory* factory, const IDOMPathGeometry& geometry,
+                                             const Matrix& transform, const CStrokeStyle& style);
 // Returns a copy of the node that fills what this one strokes, or null when nothing is stroked. The transform maps the
 // coordinates around the node to the page.
 shared_ptr<IDOMPathNode> strokePathNode(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& transform,

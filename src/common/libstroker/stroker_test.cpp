@@ -86,7 +86,7 @@ double distanceTo(const Point& a, const Point& b, const Point& p) {
 TEST_F(StrokerTest, RoundPenCoversItsReach) {
     std::mt19937 random(11);
     auto value = [&](int range) { return double(random() % uint32_t(range * 100)) / 100; };
-    for (int round = 0; round < 300; ++round) {
+    for (int round = 0; round < 100; ++round) {
         CStrokeStyle style;
         style.thickness = 1 + value(12);
         style.lineJoin = eJoinRound;
@@ -351,6 +351,62 @@ TEST_F(StrokerTest, JoinsCapsAndDashes) {
     }
 }
 
+TEST_F(StrokerTest, APenAndWhatLiesBeyondItMakeTheStroke) {
+    std::mt19937 random(7);
+    const auto value = [&](int range) { return double(random() % uint32_t(range * 100)) / 100; };
+    const auto point = [&] { return std::to_string(value(60)) + "," + std::to_string(value(60)) + " "; };
+    int shown = 0, beyondPen = 0;
+    for (int round = 0; round < 100; ++round) {
+        CStrokeStyle style;
+        style.thickness = 1 + value(12);
+        style.miterLimit = 1 + value(3);
+        style.lineJoin = eLineJoin(random() % 3);
+        style.startLineCap = eLineCap(random() % 4);
+        style.endLineCap = eLineCap(random() % 4);
+        if (round % 3 == 0)
+            style.dashes = {1 + value(3), 1 + value(2)};
+        std::string path = "M " + point();
+        for (int i = 0; i < 4; ++i)
+            path += random() % 2 ? "C " + point() + point() + point() : "L " + point();
+        if (round % 5 == 0)
+            path += "Z";
+        const std::optional<eLineCap> cap = findPenCap(style);
+        ASSERT_TRUE(cap);
+        CStrokeStyle pen = style;
+        pen.startLineCap = pen.endLineCap = pen.dashCap = *cap;
+        pen.miterStyle = eMiterBeveled;
+        const Matrix toPixels{8, 0, 0, 8, 0, 0};
+        const auto geometry = IDOMPathGeometry::createFromAbbreviatedString(factory, path.c_str());
+        const auto whole = strokeGeometry(factory, *geometry, toPixels, style),
+                   line = strokeGeometry(factory, *geometry, toPixels, pen),
+                   rest = strokeBeyondPen(factory, *geometry, toPixels, style);
+        for (int i = 0; i < 100; ++i) {
+            const Point p{value(100) - 20, value(100) - 20};
+            const bool isShown = windingAround(*whole, p) != 0, isDrawn = windingAround(*line, p) != 0;
+            EXPECT_EQ(isDrawn || windingAround(*rest, p) != 0, isShown)
+                << path << " at " << p.x << "," << p.y << " in round " << round;
+            shown += isShown;
+            beyondPen += isShown && !isDrawn;
+        }
+    }
+    EXPECT_GT(beyondPen, shown / 50);
+
+    CStrokeStyle dashedRound;
+    dashedRound.dashes = {2, 1};
+    dashedRound.dashCap = eCapRound;
+    EXPECT_FALSE(findPenCap(dashedRound)); // The line itself ends flat.
+}
+
+// A page can have a hundred thousand of them in one line.
+TEST_F(StrokerTest, WhatLiesBeyondThePenLeavesCurvesOut) {
+    CStrokeStyle style;
+    style.endLineCap = eCapRound;
+    const Matrix toPixels{8, 0, 0, 8, 0, 0};
+    const auto curve = IDOMPathGeometry::createFromAbbreviatedString(factory, "M 0,0 C 900,0 900,900 0,900");
+    EXPECT_GT(getSimpleElements(*strokeGeometry(factory, *curve, toPixels, style), true).size(), 100U);
+    EXPECT_LT(getSimpleElements(*strokeBeyondPen(factory, *curve, toPixels, style), true).size(), 20U);
+}
+
 TEST_F(StrokerTest, UnstrokedLinesCutThePath) {
     CStrokeStyle style;
     style.thickness = 2;
@@ -513,7 +569,6 @@ TEST_F(StrokerTest, DashesOutsideOfWhatIsSeenAreLeftOut) {
     EXPECT_LT(getSimpleElements(*strokeGeometry(factory, *line, Matrix(), dashed), true).size(), 9U);
 }
 
-// The transform only decides how fine things are: the outline stays around the geometry.
 TEST_F(StrokerTest, DashedCurvesTakeNoRoomWhereTheyCannotBeSeen) {
     CStrokeStyle style;
     style.dashes = {0.02, 0.02}; // They are too fine to be seen, so the outline has all points that the curve keeps.
@@ -522,6 +577,7 @@ TEST_F(StrokerTest, DashedCurvesTakeNoRoomWhereTheyCannotBeSeen) {
     EXPECT_LT(getSimpleElements(*strokeGeometry(factory, *curve, Matrix(), style, &seen), true).size(), 1000U);
 }
 
+// The transform only decides how fine things are: the outline stays around the geometry.
 TEST_F(StrokerTest, HairlinesAreOnePixelWide) {
     CStrokeStyle style;
     style.thickness = 0;

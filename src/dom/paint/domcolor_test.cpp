@@ -236,14 +236,21 @@ TEST_F(Colors, functionsCombine) {
     CEDLVector<float> blurred;
     step->evaluate({0.5001f, 2}, blurred);
     EXPECT_LT(blurred[1], 0.9f);
+    CLossReport losses;
+    CLossScope scope(&losses);
+    // Two zeros have no angle. A gradient that turns around this point takes the colour beside it.
+    calculator.domain = {-1, 1, -1, 1};
+    calculator.program = IPDFArray::create(
+        {IPDFOperator::create("atan"), IPDFReal::create(90), IPDFOperator::create("div"), IPDFOperator::create("dup")},
+        true);
+    expectNear(evaluate(IDOMPostScriptCalculatorFunction::create(factory, calculator), {0, 0}), {0.5f, 0.5f});
+    EXPECT_TRUE(losses.describe().empty());
     calculator.domain = {0, 1};
     calculator.numInputs = 1;
 
     // A program that adds to a truth value spoils its colour, not the page.
     calculator.program = IPDFArray::create({IPDFOperator::create("true"), IPDFOperator::create("add")}, true);
     calculator.range = {0.25f, 1, 0, 1};
-    CLossReport losses;
-    CLossScope scope(&losses);
     expectNear(evaluate(IDOMPostScriptCalculatorFunction::create(factory, calculator), {1}), {0.25f, 0});
     EXPECT_EQ(losses.describe(), std::vector<std::string>{"1 function of a colour fails and gave a wrong one"});
 

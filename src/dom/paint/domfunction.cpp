@@ -684,18 +684,34 @@ private:
         return IDOMSampledFunction::create(m_data.factory, table);
     }
 
+    void runProgram(uint32_t count, const float* inputs, float* outputs, bool* failed) const {
+        constexpr uint64_t workPerElement = 2;
+        platform::work_scope::count(uint64_t{count} * m_program->size() * workPerElement);
+        if (m_compiled)
+            m_compiled->run(count, inputs, outputs, failed);
+        else
+            interpret(count, inputs, outputs, failed);
+    }
+    // A gradient that turns around a point has no colour at the point itself. The colours beside it are as good.
+    bool runBeside(const float* inputs, float* outputs) const {
+        CEDLVector<float> beside(inputs, m_data.numInputs);
+        for (uint32_t i = 0; i < beside.size(); ++i) {
+            float low, high;
+            getPair(m_data.domain, i, low, high);
+            const float step = 1e-6F * (high - low);
+            beside[i] += beside[i] + step <= high ? step : -step;
+        }
+        bool failed = true;
+        runProgram(1, beside.data(), outputs, &failed);
+        return !failed;
+    }
     // A program that divides by zero, for instance, spoils its own colour and not the page.
     void run(uint32_t count, const float* inputs, float* outputs) {
         const uint32_t m = m_data.numInputs, n = m_data.numOutputs;
         std::array<bool, CPSCompiledProgram::blockSize> failed;
-        constexpr uint64_t workPerElement = 2;
-        platform::work_scope::count(uint64_t{count} * m_program->size() * workPerElement);
-        if (m_compiled)
-            m_compiled->run(count, inputs, outputs, failed.data());
-        else
-            interpret(count, inputs, outputs, failed.data());
+        runProgram(count, inputs, outputs, failed.data());
         for (uint32_t i = 0; i < count; ++i, inputs += m, outputs += n) {
-            if (failed[i]) {
+            if (failed[i] && !(m == 2 && runBeside(inputs, outputs))) {
                 std::fill_n(outputs, n, 0.0f);
                 reportLossOf(lossFunction, this);
             }

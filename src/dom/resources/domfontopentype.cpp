@@ -219,6 +219,14 @@ public:
         }
         return m_accessor;
     }
+    void releaseFile() override {
+        const auto bare = dynamicCast<IDOMFontSourceFromProgram>(getFontSource());
+        if (!bare)
+            return;
+        CEDLLock lock(m_lock);
+        m_accessor = nullptr;
+        bare->releaseFile();
+    }
     uint16_t getFsType(uint32_t faceIndex) override {
         if (const auto bare = dynamicCast<IDOMFontSourceFromProgram>(getFontSource()))
             return bare->getFsType();

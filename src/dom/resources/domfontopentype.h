@@ -95,6 +95,8 @@ public:
 
     virtual eFileKind getFileKind() = 0;
     virtual shared_ptr<IFontOpenTypeTableAccessor> getFontOpenTypeTableAccessor(uint32_t faceIndex) = 0;
+    // Lets go of the complete file that was built of a bare program. Whoever needs it again gets a new one.
+    virtual void releaseFile() = 0;
     // Returns the embedding rights of the OS/2 table, or 0 if the font has no such table.
     virtual uint16_t getFsType(uint32_t faceIndex) = 0;
     virtual bool isEmbeddingRestricted(uint32_t faceIndex) = 0;

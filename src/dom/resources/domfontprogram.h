@@ -11,6 +11,8 @@ public:
     // Returns the bare program. Its glyphs have the same indices as those of the complete file.
     virtual const shared_ptr<IDOMFontSource>& getProgram() const = 0;
     virtual bool hasTrueTypeOutlines() const = 0;
+    // Lets go of the complete file until somebody asks for it again.
+    virtual void releaseFile() = 0;
     // Returns the embedding rights that the complete file has, without building it.
     virtual uint16_t getFsType() const = 0;
 };

@@ -36,6 +36,7 @@
 #include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/compositedpage.h"
 #include "drun/domadapter/maskglyph.h"
+#include "drun/domadapter/outputface.h"
 #include "drun/domadapter/pagecontext.h"
 #include "drun/domadapter/sdkobject.h"
 #include "drun/enginetest.h"
@@ -948,6 +949,32 @@ TEST_F(DOMAdapterTest, forgetsFontsThatAreNoLongerShown) {
     EXPECT_LT(m_page.fonts.size(), 20U);
 }
 
+// Some writers give each word a font dictionary of its own.
+TEST_F(DOMAdapterTest, writtenFontsOverOneProgramShareWhatIsReadOfIt) {
+    const auto program = IDOMFontSourceFromStream::create(
+        factory, IInputStream::createFromFile(factory, CEDLString("/usr/share/fonts/type1/urw-base35/C059-Roman.t1")));
+    domadapter::COutputPrograms programs;
+    const auto open = [&](const std::string& name) {
+        IDOMFontOpenType::Data data;
+        data.name = name;
+        data.embedded = true;
+        data.fontSource = program;
+        auto face = std::make_unique<domadapter::COutputFace>(m_context, m_page, programs,
+                                                              IDOMFontOpenType::createFromData(factory, data), 0);
+        EXPECT_TRUE(face->getCharStrings());
+        return face;
+    };
+    std::vector<std::unique_ptr<domadapter::COutputFace>> faces;
+    faces.push_back(open("First"));
+    const uint64_t before = platform::heap_in_use();
+    constexpr int count = 20;
+    for (int i = 0; i < count; ++i) {
+        faces.push_back(open("Font" + std::to_string(i)));
+        EXPECT_EQ(faces.back()->getCharStrings(), faces[0]->getCharStrings());
+    }
+    EXPECT_LT((platform::heap_in_use() - before) / count, 10'000U);
+}
+
 TEST_F(DOMAdapterTest, compositesTransparentMarks) {
     auto page = IDOMFixedPage::create(factory, 8, 40);
     const auto rows = [&](int y, const shared_ptr<IDOMBrush>& brush, float opacity = 1,
@@ -1069,6 +1096,23 @@ TEST_F(DOMAdapterTest, simulatedBoldDoesNotShowThroughItself) {
     page->appendChild(run);
     const std::vector<uint8_t> pixels = render(page);
     EXPECT_NEAR(*std::ranges::min_element(pixels), 153, 1);
+}
+
+// Its pen draws all but the square at the start, which is filled.
+TEST_F(DOMAdapterTest, longLinesDoNotShowThroughThemselves) {
+    std::string there = "M 2,2";
+    for (int i = 0; i < 2000; ++i)
+        there += " L 6,2 L 2,2";
+    const auto line = IDOMPathNode::createStroked(factory, path(there.c_str()), rgb(0, 0, 0));
+    line->setStrokeThickness(2);
+    line->setStrokeLineJoin(eJoinBevel);
+    line->setStrokeStartLineCap(eCapSquare);
+    line->setOpacity(0.4F);
+    const auto page = IDOMFixedPage::create(factory, 8, 4);
+    page->appendChild(line);
+    const std::vector<uint8_t> pixels = render(page);
+    for (int x = 0; x < 8; ++x)
+        EXPECT_NEAR(pixels[size_t(8 + x) * 3], x >= 1 && x < 6 ? 153 : 255, 1) << x;
 }
 
 // A form with many instances is looked at only a few times, and still is something that a clear mark can erase.

@@ -106,8 +106,7 @@ rip_status op_page(rip_context* ctx, ps_object*) {
         pd_begin_work(ctx, 0, work ? work->pixels.load() : 0);
         if (work)
             ctx->work.share({work, &work->done}, work->inputBytes);
-    } else if (!ctx->work.is_spent()) // A written page has no pixels.
-        ctx->work = platform::work_budget();
+    }
     return paint<IDOMFixedPage>(ctx, true,
                                 [](CPainter& painter, IDOMFixedPage& page) { return painter.paintPage(page); });
 }

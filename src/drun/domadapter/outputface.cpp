@@ -1,6 +1,8 @@
 #include "drun/domadapter/outputface.h"
 
+#include "controller/edlerror.h"
 #include "controller/hostservices.h"
+#include "controller/values/edlhash.h"
 #include "rip/fonts/operators.h"
 #include "rip/fonts/shape.h"
 #include "rip/fonts/truetype/sfnt.h"
@@ -20,6 +22,21 @@ bool isEmbeddingRestricted(const face_program& program) {
     return (rights & permissionBits) == restrictedLicence || rights & bitmapsOnly;
 }
 
+std::shared_ptr<COutputProgram> findProgram(COutputPrograms& programs, IDOMFontSource& source, uint32_t faceIndex) {
+    uint64_t key = 0;
+    if (!source.hash(key))
+        throwError(errFontProcessing);
+    hashValue(faceIndex, key);
+    std::shared_ptr<COutputProgram> program = programs[key].lock();
+    if (!program) {
+        program = std::make_shared<COutputProgram>(DrunVexa::openFace(source, faceIndex));
+        program->face->number_by_index();
+        std::erase_if(programs, [](const auto& entry) { return entry.second.expired(); });
+        programs[key] = program;
+    }
+    return program;
+}
+
 } // namespace
 
 font_record& attachFontRecord(CDictBuilder& font, font_type type, float scale) {
@@ -34,11 +51,11 @@ font_record& attachFontRecord(CDictBuilder& font, font_type type, float scale) {
 }
 
 // A bare program is taken as it is: the devices cut their own subsets, and need no complete file for that.
-COutputFace::COutputFace(rip_context* ctx, CPageContext& page, const shared_ptr<IDOMFontOpenType>& font,
-                         uint32_t faceIndex)
+COutputFace::COutputFace(rip_context* ctx, CPageContext& page, COutputPrograms& programs,
+                         const shared_ptr<IDOMFontOpenType>& font, uint32_t faceIndex)
     : m_ctx(ctx), m_page(page), m_data(font->getData()), m_source(dynamicCast<CDocumentFontSource>(m_data.fontSource)),
-      m_program(DrunVexa::openFace(m_source ? *m_source->getProgram() : *font->getFontSource(), faceIndex)) {
-    m_program->number_by_index();
+      m_shared(findProgram(programs, m_source ? *m_source->getProgram() : *font->getFontSource(), faceIndex)),
+      m_program(m_shared->face->twin()) {
     m_composite = !m_program->has_glyph_names();
     if (m_source) {
         const DrunVexa::CFontDescription& description = m_source->getDescription();
@@ -75,6 +92,20 @@ std::string_view COutputFace::getGlyphName(uint16_t glyph) const {
     // Those who cut a TrueType subset seldom keep its names in step.
     const bool reliable = !m_program->truetype() || !m_source || m_fitted;
     return reliable && glyph < getGlyphCount() ? m_program->glyph_name(glyph) : std::string_view();
+}
+
+std::shared_ptr<const CDictBuilder> COutputFace::getCharStrings() const {
+    if (m_fitted || m_program->truetype())
+        return nullptr;
+    if (!m_shared->charStrings) {
+        const auto glyphs = std::make_shared<CDictBuilder>(m_ctx);
+        glyphs->put(".notdef"_n, ps_value::of_int(0));
+        for (uint32_t glyph = getGlyphCount(); glyph-- > 1;)
+            if (const std::string_view name = getGlyphName(uint16_t(glyph)); !name.empty() && name != ".notdef")
+                glyphs->put(name, ps_value::of_int(glyph));
+        m_shared->charStrings = glyphs;
+    }
+    return m_shared->charStrings;
 }
 
 bool COutputFace::marks(uint16_t glyph) const {

@@ -165,6 +165,14 @@ protected:
                m_dictionaries.back().record->encoding.as<ps_array>()->items[code] == ".notdef"_n;
     }
 
+    // Gives all dictionaries that the font has so far other charstrings.
+    void replaceCharStrings(ps_dict& charStrings) {
+        for (CFontDictionary& dictionary : m_dictionaries) {
+            dictionary.entries.put("CharStrings"_n, ps_ref(ps_value(&charStrings)));
+            ps_unref(m_ctx, std::exchange(dictionary.record->char_strings, ps_ref(ps_value(&charStrings))));
+        }
+    }
+
     // Returns the code that the glyph has in the usual encodings, if it is free.
     std::optional<size_t> findUsualCode(std::string_view name) const {
         const ps_dict* usual = font_dict_entry(m_ctx->systemdict, engineName(m_ctx, "VexaGlyphEncoding"));
@@ -246,12 +254,9 @@ private:
 class CNamedOutlineFont final : public CSimpleFont {
 public:
     CNamedOutlineFont(rip_context* ctx, CPageContext& page, std::unique_ptr<COutputFace> face)
-        : CSimpleFont(ctx, page), m_face(std::move(face)), m_charStrings(ctx) {
-        // A device that embeds whole fonts finds their glyphs here.
-        m_charStrings.put(".notdef"_n, ps_value::of_int(0));
-        for (uint32_t glyph = m_face->getGlyphCount(); m_face->hasCharStrings() && glyph-- > 1;)
-            if (const std::string_view name = m_face->getGlyphName(uint16_t(glyph)); !name.empty() && name != ".notdef")
-                m_charStrings.put(name, ps_value::of_int(glyph));
+        : CSimpleFont(ctx, page), m_face(std::move(face)), m_charStrings(m_face->getCharStrings()) {
+        if (!m_charStrings)
+            makeOwnCharStrings().put(".notdef"_n, ps_value::of_int(0));
     }
 
 private:
@@ -282,24 +287,38 @@ private:
     }
 
     bool isReserved(ps_value name, const IDOMGlyph::Data& glyph) const override {
-        return font_int_entry(m_charStrings.dict, name, glyph.glyphIndex) != glyph.glyphIndex;
+        return font_int_entry(m_charStrings->dict, name, glyph.glyphIndex) != glyph.glyphIndex;
     }
 
     CAdded addGlyph(const IDOMFont& font, const IDOMGlyph::Data& glyph, ps_value name) override {
         const COutputFace::CGlyph added = m_face->addGlyph(font, glyph.glyphIndex);
-        m_charStrings.put(name, ps_value::of_int(added.number));
+        if (const ps_value number = ps_value::of_int(added.number); ps_dict_get(m_charStrings->dict, name) != number)
+            makeOwnCharStrings().put(name, number);
         return {added.advance, added.stretch, added.ownCode, added.isUntold};
     }
 
     font_record& define(CDictBuilder& entries) override {
-        entries.put("CharStrings"_n, ps_ref(ps_value(m_charStrings.dict)));
+        entries.put("CharStrings"_n, ps_ref(ps_value(m_charStrings->dict)));
         font_record& record = m_face->define(entries);
-        record.char_strings = ps_ref(ps_value(m_charStrings.dict));
+        record.char_strings = ps_ref(ps_value(m_charStrings->dict));
         return record;
     }
 
+    // Few fonts have glyphs that need other names than the program's.
+    CDictBuilder& makeOwnCharStrings() {
+        if (m_ownCharStrings)
+            return *m_ownCharStrings;
+        m_ownCharStrings = std::make_shared<CDictBuilder>(m_ctx);
+        if (m_charStrings)
+            check(ps_dict_copy_into(m_ctx, m_charStrings->dict, m_ownCharStrings->dict));
+        m_charStrings = m_ownCharStrings;
+        replaceCharStrings(*m_charStrings->dict);
+        return *m_ownCharStrings;
+    }
+
     const std::unique_ptr<COutputFace> m_face;
-    CDictBuilder m_charStrings;
+    std::shared_ptr<const CDictBuilder> m_charStrings;
+    std::shared_ptr<CDictBuilder> m_ownCharStrings; // This is null while the font has those of its program.
 };
 
 // The engine runs "dombuildglyph" for each glyph, which comes back here for the glyph's content.
@@ -586,7 +605,7 @@ COutputFont& COutputFonts::find(const shared_ptr<IDOMFont>& font, uint32_t faceI
         if (!outlines)
             return std::make_unique<CDrawnFont>(m_ctx, m_page, font, faceIndex, identity, ++m_drawnFonts, false);
         try {
-            auto face = std::make_unique<COutputFace>(m_ctx, m_page, outlines, faceIndex);
+            auto face = std::make_unique<COutputFace>(m_ctx, m_page, m_programs, outlines, faceIndex);
             if (!face->isComposite())
                 return std::make_unique<CNamedOutlineFont>(m_ctx, m_page, std::move(face));
             std::optional<CCIDInfo> collection = findCollection(m_ctx, *face, *outlines, faceIndex);

@@ -31,11 +31,11 @@ namespace DIZ::domadapter {
 namespace {
 
 // Keeps the stroke parameters out of what follows.
-void setStrokeParameters(rip_context* ctx, const IDOMPathNode& path) {
+void setStrokeParameters(rip_context* ctx, const IDOMPathNode& path, int32_t cap) {
     const CDOMPathStyle& style = path.getLook().style.get();
     gstate& gs = *ctx->gs;
     static constexpr uint32_t caps[] = {0, 2, 1}, joins[] = {0, 2, 1}; // flat, square, round; miter, bevel, round
-    const int32_t cap = style.startLineCap, join = style.lineJoin;
+    const int32_t join = style.lineJoin;
     gs.paint_flags &= ~uint32_t{paint_line_cap | paint_line_join | paint_stroke_adjust};
     gs.paint_flags |= caps[std::clamp(cap, 0, 2)] << 4 | joins[std::clamp(join, 0, 2)] << 6;
     if (style.adjusted)
@@ -315,24 +315,34 @@ CPaintTask CPaths::fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeomet
                          geometry.getFillRule() == eFillEvenOdd ? fill_rule::evenodd : fill_rule::nonzero, true);
 }
 
-CPaintTask CPaths::sendOutline(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule, bool isFill) {
+CPaintTask CPaths::sendOutline(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule, bool isFill,
+                               rip_path* beyondPen) {
     const CDOMPathStyle& style = path.getLook().style.get();
     co_await m_colors.setOverprint(isFill ? style.fillOverprint : style.strokeOverprint, style.overprintMode);
     eBrushUse use = eBrushUse::paint;
     const bool isStroked = rule == fill_rule::stroke;
     const device_box& box = outline->box;
     const double reachX = isStroked ? state().stroke_margin_x : 0, reachY = isStroked ? state().stroke_margin_y : 0;
-    const Rect area{box.x0 - reachX, box.y0 - reachY, box.x1 - box.x0 + 2 * reachX, box.y1 - box.y0 + 2 * reachY};
+    Rect area{box.x0 - reachX, box.y0 - reachY, box.x1 - box.x0 + 2 * reachX, box.y1 - box.y0 + 2 * reachY};
+    if (beyondPen) {
+        const device_box& more = beyondPen->box;
+        uniteRect(area, {more.x0, more.y0, more.x1 - more.x0, more.y1 - more.y0});
+    }
     co_await m_brushes.setBrush(brush, colorManagementOf(path), use, area);
     if (use == eBrushUse::nothing)
         co_return;
     sendTransparency();
-    const bool grouped = m_compositing.isWrittenAsGroup(brush, isFill);
+    // The two parts of a stroke would show through each other, also where only the brush is translucent.
+    const bool knocksOut = beyondPen && m_page.pageHasTransparency && brush.getBrushType() != eSolidColorBrush;
+    const bool grouped = m_compositing.isWrittenAsGroup(brush, isFill) || knocksOut || (beyondPen && isComposited());
     if (grouped) // The stroked outline may be that of a text, which the path knows nothing of.
-        m_compositing.beginGroup({}, isStroked ? emptyRect : path.getBounds(false, true));
+        m_compositing.beginGroup({.flags = knocksOut ? tr_group_knockout : 0},
+                                 isStroked ? emptyRect : path.getBounds(false, true));
     const rip_status status =
         isStroked ? send_stroked_path(m_ctx, outline, fill_rule::nonzero) : send_filled_path(m_ctx, outline, rule);
     co_await engine(status);
+    if (beyondPen)
+        co_await engine(send_filled_path(m_ctx, beyondPen, fill_rule::nonzero));
     if (grouped)
         co_await m_compositing.endGroup();
 }
@@ -354,6 +364,19 @@ CPaintTask CPaths::fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip_path*
 CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, bool hardens) {
     CDOMPointsList elements = getSimpleElements(geometry, false);
     const bool byEngine = engineCanStroke(path, elements, !m_page.output);
+    if (!byEngine && !hardens && path.getStrokeThickness() > 0 && !hasUnstrokedSegments(elements)) {
+        // Outlines have hundreds of points for a curve. But of a short line that is translucent or shows a pattern, a
+        // file's readers draw one outline better than two parts.
+        constexpr uint32_t longLine = 3000; // elements
+        const bool isPlain = brush.getBrushType() == eSolidColorBrush && !isComposited() &&
+                             brush.getOpacity() * getColorAlpha(brush) == 1;
+        const std::optional<eLineCap> cap = findPenCap(getStrokeStyle(path));
+        if (cap && (elements.size() > longLine || (m_page.output && isPlain))) {
+            elements.clear();
+            co_await strokeWithPen(path, brush, geometry, *cap);
+            co_return;
+        }
+    }
     shared_ptr<IDOMPathGeometry> area;
     if (!byEngine) {
         // A dashed line may go on for ever. A written page keeps what lies around it, too, but forms and cells are cut.
@@ -386,7 +409,7 @@ CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
         co_await engine(rip_spend(m_ctx, outline->count * perOutlinePoint));
     }
     if (hardens) {
-        setStrokeParameters(m_ctx, path);
+        setStrokeParameters(m_ctx, path, path.getStrokeStartLineCap());
         co_await fillHardShape(path, brush, outline, byEngine ? fill_rule::stroke : fill_rule::nonzero);
         co_return;
     }
@@ -396,8 +419,21 @@ CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
         co_await sendOutline(path, brush, outline, fill_rule::nonzero, false);
 }
 
+CPaintTask CPaths::strokeWithPen(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, eLineCap cap) {
+    const ps_owner line = m_space.makePath(geometry, false);
+    if (!line)
+        co_return;
+    const ps_owner rest = m_space.makePath(
+        *strokeBeyondPen(m_page.factory, geometry, toMatrix(state().ctm), getStrokeStyle(path)), false);
+    const bool hasRest = rest && !rest->empty();
+    constexpr uint64_t perPoint = 300;
+    co_await engine(rip_spend(m_ctx, (line->count + (hasRest ? rest->count : 0)) * perPoint));
+    setStrokeParameters(m_ctx, path, cap);
+    co_await sendOutline(path, brush, line, fill_rule::stroke, false, hasRest ? rest.get() : nullptr);
+}
+
 CPaintTask CPaths::strokeOutline(IDOMPathNode& pen, IDOMBrush& brush, rip_path* outline) {
-    setStrokeParameters(m_ctx, pen);
+    setStrokeParameters(m_ctx, pen, pen.getStrokeStartLineCap());
     return sendOutline(pen, brush, outline, fill_rule::stroke, false);
 }
 

@@ -35,8 +35,11 @@ private:
     CPaintTask fillPath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, bool hardens);
     CPaintTask strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, bool hardens);
     // Paints an outline in device space as the fill or the stroke of the path. With fill_rule::stroke the engine
-    // strokes it.
-    CPaintTask sendOutline(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule, bool isFill);
+    // strokes it, and what lies beyond its pen may be filled as part of the same mark.
+    CPaintTask sendOutline(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule, bool isFill,
+                           rip_path* beyondPen = nullptr);
+    // Has the engine stroke a line with such caps, and fills the rest of the stroke.
+    CPaintTask strokeWithPen(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, eLineCap cap);
     // Fills the shape of a path, or of its stroke, with a brush that would leave its edges soft.
     CPaintTask fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule);
     CPaintTask paintVisual(IDOMVisualBrush& brush);

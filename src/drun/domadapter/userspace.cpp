@@ -206,6 +206,10 @@ ps_owner<rip_path*> CUserSpace::makePath(const IDOMPathGeometry& geometry, bool 
 ps_owner<rip_path*> CUserSpace::makePath(const CDOMPointsList& elements, const Matrix& transform, bool filledOnly) {
     if (elements.empty())
         return {};
+    // Bands leave out most points, and count the edges of the others.
+    constexpr uint64_t perPoint = 50;
+    if (m_page.output)
+        check(rip_spend(m_ctx, elements.size() * perPoint));
     // A map can be one path of millions of figures, of which each band fills a few.
     constexpr uint32_t longPath = 1000;
     const rip_path* clip = state().clip;

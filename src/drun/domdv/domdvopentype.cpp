@@ -36,7 +36,6 @@ bool hasWidths(const rip::face_program& program) {
 
 CGlyphExtent measureGlyph(rip::face_program& program, uint32_t glyph, float scale) {
     CGlyphExtent extent;
-    extent.advance = uint16_t(std::clamp(std::round(program.advance(glyph) * scale), 0.0F, 65535.0F));
     if (const rip::glyph_shape* shape = program.outline(glyph); shape && !shape->points.empty()) {
         const auto [left, right] = std::ranges::minmax(shape->points, {}, &rip::device_point::x);
         const auto [bottom, top] = std::ranges::minmax(shape->points, {}, &rip::device_point::y);
@@ -45,6 +44,7 @@ CGlyphExtent measureGlyph(rip::face_program& program, uint32_t glyph, float scal
         extent.xMax = toFontUnits(right.x * scale);
         extent.yMax = toFontUnits(top.y * scale);
     }
+    extent.advance = uint16_t(std::clamp(std::round(program.advance(glyph) * scale), 0.0F, 65535.0F));
     if (hasWidths(program)) {
         // A TrueType glyph is moved to where its bearing says.
         const rip::tt_font* trueType = program.truetype();
@@ -136,12 +136,17 @@ shared_ptr<IInputStream> CDocumentFontSource::getStream() {
     return m_file->getStream();
 }
 
+void CDocumentFontSource::releaseFile() {
+    const std::lock_guard lock(m_fileLock);
+    m_file = nullptr;
+}
+
 uint16_t CDocumentFontSource::getFsType() const {
-    const rip::held_face program = openFace(*m_program, 0);
-    const rip::sfnt_file* file = program->tables();
-    if (!file)
+    const auto data = readFontData(*m_program);
+    rip::sfnt_file file;
+    if (!data || !file.open(*data))
         return 0;
-    const rip::font_bytes bytes = file->table(sfnt_tag("OS/2"));
+    const rip::font_bytes bytes = file.table(sfnt_tag("OS/2"));
     Font::TTOS2Table table;
     const bool isSound =
         !bytes.empty() && table.unpack(dizBigEndian, bytes.data(), uint32_t(bytes.size())) && table.version <= 5;

@@ -71,6 +71,7 @@ public:
     shared_ptr<DIZ::IInputStream> getStream() override;
     const shared_ptr<DIZ::IDOMFontSource>& getProgram() const override { return m_program; }
     bool hasTrueTypeOutlines() const override { return m_description.trueType; }
+    void releaseFile() override;
     uint16_t getFsType() const override;
 
     const CFontDescription& getDescription() const { return m_description; }

@@ -164,6 +164,10 @@ void visitPages(IDocument& document, CPageFaults& faults, const std::function<vo
     }
 }
 
+platform::work_budget makePageBudget(const shared_ptr<ISource>& source) {
+    return platform::work_budget(source ? source->getInputBytes() : 0);
+}
+
 void CGatheredNodes::add(IDOMFixedPage& content) {
     const auto count = [this](const shared_ptr<IDOMNode>&) {
         ++m_count;

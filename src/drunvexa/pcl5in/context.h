@@ -74,6 +74,7 @@ struct PCL5Context {
     bool awaitsEnd = false;     // Whoever resets the printer before a job does so behind it, too.
     bool awaitsAdvance = false; // A plot that says where it begins (BP) also says where it ends (PG).
     int64_t endOfPlot = -1;     // Up to here the last plot was whole.
+    int64_t endOfData = -1;     // The data of the last command that had some, other than text, end here.
     std::exception_ptr refusal; // This is the error of the first command that was refused.
 
     CVexaDevice device;
@@ -85,6 +86,10 @@ struct PCL5Context {
     PatternStore patterns;
     PCL5PrintState state;
 };
+
+// A page reports this if something on it is no command and no text, as behind a block that the file has lost.
+inline constexpr DIZ::CLossKind lossOfSense{"Some of the data make no sense; parts of the page may be wrong or missing",
+                                            nullptr};
 
 // Notes an error in a command, to be told at the job's end. The caller leaves out what makes no sense and goes on.
 void pcl5_refuse(PCL5Context& context, std::string_view text, DIZ::ErrorSite site = DIZ::errPCL5);

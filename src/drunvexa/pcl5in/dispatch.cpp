@@ -209,13 +209,15 @@ void runCommand(PCL5Context& context, const PCL5Command& command, const PCL5Para
     if (isRecorded || isBeyondPrinter || (isInRaster && command.inRaster == eInRaster::ignored)) {
         if (command.hasData())
             context.input->skip(value.getMagnitude());
-        return;
+    } else {
+        if (command.inRaster == eInRaster::endsArea)
+            pcl5_end_raster_graphics(context);
+        if (command.handler != pcl5_download_character)
+            pcl5_finish_character_download(context);
+        command.handler(context, value);
     }
-    if (command.inRaster == eInRaster::endsArea)
-        pcl5_end_raster_graphics(context);
-    if (command.handler != pcl5_download_character)
-        pcl5_finish_character_download(context);
-    command.handler(context, value);
+    if (command.hasData() && command.handler != pcl5_print_transparent_data && context.input == &context.jobReader)
+        context.endOfData = context.input->tell();
 }
 
 void runParameter(PCL5Context& context, char parameterised, char group, const PCL5Parameter& parameter) {
@@ -240,9 +242,17 @@ bool rowsFollow(CJobReader& input) {
 
 // Called where a command lacks its end, which may be that of the file.
 void tellOfCutCommand(PCL5Context& context) {
-    const bool isAtEnd = context.input == &context.jobReader && context.input->atEnd();
-    if (isAtEnd && (context.state.rasterArea || context.device.pageHasMarks()))
-        DIZ::reportLoss(lossOfPageEnd);
+    constexpr DIZ::CLossKind lostCommand{"command is incomplete and was ignored",
+                                         "commands are incomplete and were ignored"};
+    if (context.input != &context.jobReader)
+        return;
+    const int next = context.input->peek();
+    if (next == CJobReader::endOfData) {
+        if (context.state.rasterArea || context.device.pageHasMarks())
+            DIZ::reportLoss(lossOfPageEnd);
+    } else if (next != escape) { // Some drivers end a list of rows with the next command.
+        DIZ::reportLoss(lostCommand);
+    }
 }
 
 void runParameterisedSequence(PCL5Context& context, char parameterised) {
@@ -340,13 +350,69 @@ void runTextByte(PCL5Context& context, int byte) {
     }
 }
 
+// Says whether no text holds this control code, apart from the few characters that PC-8 has for such codes.
+bool isStray(int byte) { return byte < '\b' || byte == '\v' || (byte > 0x0F && byte < ' ' && byte != 0x1A); }
+
+bool startsCommand(CJobReader& input) {
+    if (input.peek() != escape)
+        return false;
+    const int64_t start = input.tell();
+    input.get();
+    const int first = input.get(), second = input.get();
+    input.seek(start);
+    return first == 'E' || (isParameterisedCharacter(first) &&
+                            (second == '-' || (second >= '0' && second <= '9') || (second >= 'a' && second <= 'z')));
+}
+
+// Where a block of the file is lost, the data of a command end amidst those of another one, such as an image's next
+// row. As text, the rest would be printed all over the page. This goes on to the next command instead.
+void skipStrayData(PCL5Context& context) {
+    constexpr int sampleSize = 64, fewestStrays = 2;
+    CJobReader& input = context.jobReader;
+    const int64_t start = input.tell();
+    int strays = 0;
+    for (int i = 0; i < sampleSize && !input.atEnd() && !startsCommand(input); ++i) {
+        const int byte = input.get();
+        strays += isStray(byte) || (context.state.rasterArea && byte >= 0x80);
+    }
+    if (strays < fewestStrays) {
+        input.seek(start);
+        return;
+    }
+    DIZ::reportLoss(lossOfSense);
+    while (input.findText("\033") && !startsCommand(input))
+        input.get();
+}
+
+// Disks lose blocks of 512 bytes or more, which then read as zeros. Between jobs and behind the last page, zeros are
+// padding.
+void tellOfLostBlock(PCL5Context& context, int zeros) {
+    constexpr int fewestZeros = 256;
+    if (zeros < fewestZeros)
+        return;
+    CJobReader& input = *context.input;
+    const bool isPadding = input.atEnd() || input.startsWith("\033E") || input.startsWith("\033%-12345X");
+    if (context.device.pageHasMarks() || !isPadding)
+        DIZ::reportLoss(lossOfSense);
+}
+
 bool isIgnoredInRaster(int byte) { return (byte >= 2 && byte <= 7) || (byte >= 16 && byte <= 30); }
 
 // Runs up to the next escape sequence, or to a page's end.
 void runText(PCL5Context& context) {
     CJobReader& input = *context.input;
     context.state.text_run_state.devicePrepared = false;
+    if (&input == &context.jobReader && input.tell() == context.endOfData) {
+        skipStrayData(context);
+        if (input.tell() != context.endOfData)
+            return;
+    }
+    int zeros = 0;
     do {
+        if (input.peek() == 0)
+            ++zeros;
+        else
+            tellOfLostBlock(context, std::exchange(zeros, 0));
         if (context.macros.isRecording() || (context.state.rasterArea && isIgnoredInRaster(input.peek()))) {
             input.get();
             continue;
@@ -355,6 +421,7 @@ void runText(PCL5Context& context) {
         if (!(context.config.skipPrescribe && input.peek() == '!' && CPjlParser::skipPrescribe(input)))
             runTextByte(context, input.get());
     } while (input.peek() != escape && !input.atEnd() && !context.device.hasCompletedPages());
+    tellOfLostBlock(context, zeros);
 }
 
 // Says whether the rest of the last page is missing, though its data end between two commands. Who sends text behind a

@@ -231,6 +231,32 @@ TEST_F(Pcl5Input, bytesBetweenJobsPrintNothing) {
     EXPECT_EQ(textOf("\x1a\x04"), "U8594@0,900 U9830@720,900"); // PC-8 has characters for both
 }
 
+// The middle of an image, of which the first rows are lost with a block of the file, isn't printed as text.
+TEST_F(Pcl5Input, whatALostBlockLeavesIsToldAndSpoilsNoPage) {
+    const std::string zeros(512, '\0'), row = withData("*b", "\xAA"), restOfRow = "\1\f\2\033zG \xC0\3text";
+    const std::string text = "a@0,900", plot = "a\033%0BPD9,9;";
+    const struct {
+        std::string job, text;
+        bool isDamaged;
+    } cases[] = {
+        {"a\033*r1A" + row + restOfRow + row + "\033*rB\033&a9Cb", text + " b@6480,1092", true},
+        {"a\033*r1A" + row + "\xB4\xB2\f\xB5 text" + row + "\033*rB", text, true},
+        {"a\033*r1A" + row + "\f", text, false},
+        {"a" + withData("*c", "\1\2") + restOfRow + "\033&a9Cb", text + " b@6480,900", true},
+        {"a" + zeros + "\r\n", text, true},
+        {zeros + "\033Ea\f" + zeros + "\033E", text, false},
+        {"a\033&a\r\n", text, true},
+        {plot + zeros + "PD5,5;SP0;", text, true},
+        {plot + "\0\0PD5,5;SP0;", text, false},
+    };
+    for (const auto& c : cases) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        EXPECT_EQ(textOf(c.job), c.text) << testing::PrintToString(c.job);
+        EXPECT_EQ(!losses.isEmpty(), c.isDamaged) << testing::PrintToString(c.job);
+    }
+}
+
 // Any command with any value, in any order, ends in pages or in an error of the job.
 TEST_F(Pcl5Input, randomJobsDoNoHarm) {
     const char* const groups[] = {"&a", "&b", "&d", "&f", "&k", "&l", "&n", "&p", "&s", "&t", "&u", "(", "(s",

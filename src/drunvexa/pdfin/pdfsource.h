@@ -41,6 +41,9 @@ public:
             std::rethrow_exception(m_settings.inputError);
     }
     shared_ptr<DIZ::IFileReadState> getReadState() override { return DIZ::getReadState(m_inputStream); }
+    uint64_t getInputBytes() override {
+        return m_settings.originalSize > 0 ? uint64_t(m_settings.originalSize) : m_fileLength;
+    }
     bool documentExists(uint32_t document) override { return document == 0; }
     bool pageExists(uint32_t document, uint32_t page) override;
     shared_ptr<DIZ::IDOMFixedPage> getFixedPage(uint32_t document, uint32_t page) override;

@@ -14,6 +14,7 @@
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "controller/messages/threadpool.h"
+#include "controller/messages/workscope.h"
 #include "dom/domproperties.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
@@ -116,6 +117,7 @@ private:
         shared_ptr<CPage> page; // a copy
         bool needsWriting;
         bool mayHaveForeignLayers; // It may have content of layers that the document lacks.
+        platform::work_budget work;
     };
     struct CReading : ITPWorkItem {
         explicit CReading(std::packaged_task<CPendingPage()> work) : task(std::move(work)) {}
@@ -129,11 +131,11 @@ private:
     void addDocument(const shared_ptr<IDocument>& document);
     void prepareCatalog(CDocumentLevelMetadata& metadata) const;
     void takePage(const CPendingPage& page);
-    void gatherPage(const CPendingPage& page);
+    void gatherPage(const CPendingPage& given);
     void finishGroup();
     void emitNextPage();
     void flushPages();
-    void emitPage(const CPendingPage& next);
+    void emitPage(CPendingPage& next);
     bool mayHaveForeignLayers(CPage& page) const;
     void skipPage(const shared_ptr<CPage>& page);
     shared_ptr<CPageLevelMetadata> getOutputMetadata(CPage& page) const;
@@ -379,7 +381,8 @@ void CPDFOutputWriter::writePage(const shared_ptr<IPage>& page) {
         throwError(errUndefined);
     closeOnError([&] {
         m_files.add(copy->getSource());
-        takePage({copy, !m_update || m_update->pageNeedsWriting(*copy), mayHaveForeignLayers(*copy)});
+        takePage({copy, !m_update || m_update->pageNeedsWriting(*copy), mayHaveForeignLayers(*copy),
+                  makePageBudget(copy->getSource())});
     });
     throwIfAborted(m_monitor);
 }
@@ -429,8 +432,9 @@ void CPDFOutputWriter::takePage(const CPendingPage& page) {
     while (areLarge && !m_readyPages.empty());
 }
 
-void CPDFOutputWriter::gatherPage(const CPendingPage& page) {
-    m_gatheredPages.push_back(page);
+void CPDFOutputWriter::gatherPage(const CPendingPage& given) {
+    CPendingPage& page = m_gatheredPages.emplace_back(given);
+    const CWorkScope scope(page.work);
     if (page.needsWriting && m_standard)
         m_standard->scanPage(page.page);
     if (page.needsWriting && m_options.maxAccumulatedPages > 0)
@@ -448,7 +452,7 @@ void CPDFOutputWriter::finishGroup() {
 void CPDFOutputWriter::emitNextPage() {
     if (m_readyPages.empty())
         return;
-    const CPendingPage next = std::move(m_readyPages.front());
+    CPendingPage next = std::move(m_readyPages.front());
     m_readyPages.pop_front();
     if (next.needsWriting)
         emitPage(next);
@@ -493,7 +497,8 @@ static bool isSameSpace(const CPDFPageSpace& a, const CPDFPageSpace& b) {
     return a.userUnit == b.userUnit && std::max(std::abs(origin.x), std::abs(origin.y)) < 0.001;
 }
 
-void CPDFOutputWriter::emitPage(const CPendingPage& next) {
+void CPDFOutputWriter::emitPage(CPendingPage& next) {
+    const CWorkScope scope(next.work);
     const shared_ptr<CPage>& page = next.page;
     if (m_layerFixer)
         m_layerFixer->transformPage(page);

@@ -89,6 +89,7 @@ public:
     shared_ptr<IDOMDocumentSequence> getDocumentSequence() override { return m_sequence; }
     shared_ptr<IDOMCatalog> getCatalog() override { return m_catalog; }
     uint64_t getSerial() override { return m_serial; }
+    uint64_t getInputBytes() override { return m_content.getPackageSize(); }
     shared_ptr<IInputStream> getInputStream() override { return cloneInputStream(m_stream, m_root.get()); }
     eFormat getFormat() override { return eFormatPPML; }
 

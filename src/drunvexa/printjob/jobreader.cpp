@@ -185,6 +185,11 @@ size_t CJobData::readAt(int64_t position, std::span<uint8_t> bytes) {
     return count;
 }
 
+uint64_t CJobData::countKnownBytes() {
+    const std::lock_guard lock(m_lock);
+    return uint64_t(std::max<int64_t>(m_end - m_start, 0));
+}
+
 int64_t CJobData::clampToEnd(int64_t position) {
     const std::lock_guard lock(m_lock);
     spoolLocked(position);

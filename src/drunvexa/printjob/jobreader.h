@@ -32,6 +32,7 @@ public:
     static shared_ptr<CJobData> borrow(const shared_ptr<IDrunVexa>& root, const shared_ptr<DIZ::IInputStream>& stream);
 
     int64_t getStart() const { return m_start; }
+    uint64_t countKnownBytes();
     // Returns false where the data are copied as they come.
     bool canSeek() const { return m_view != nullptr; }
     // Reads fewer bytes only where the data ends. Throws errIO if the stream fails.

@@ -37,6 +37,7 @@ public:
     void complete() override;
     void throwInputError() override;
     shared_ptr<DIZ::IFileReadState> getReadState() override { return DIZ::getReadState(m_stream); }
+    uint64_t getInputBytes() override { return m_data->countKnownBytes(); }
     bool documentExists(uint32_t document) override;
     bool pageExists(uint32_t document, uint32_t page) override;
     shared_ptr<DIZ::IDOMFixedPage> getFixedPage(uint32_t document, uint32_t page) override;

@@ -7,6 +7,7 @@
 
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
+#include "controller/messages/workscope.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
@@ -140,6 +141,7 @@ private:
     struct CPendingPage {
         shared_ptr<CPage> page; // a copy
         shared_ptr<IDocument> document;
+        platform::work_budget work;
     };
 
     void requireState(bool inDocument) const;
@@ -211,7 +213,7 @@ void CPSOutputWriter::writePage(const shared_ptr<IPage>& page) {
     if (!copy)
         throwError(errUndefined);
     m_files.add(copy->getSource());
-    m_pendingPages.push_back({copy, m_document});
+    m_pendingPages.push_back({copy, m_document, makePageBudget(copy->getSource())});
     if (m_pendingPages.size() < m_options.maxAccumulatedPages)
         return;
     // An error takes the job with it: a program that has lost a page must never be finished.
@@ -252,15 +254,25 @@ shared_ptr<IDOMFixedPage> CPSOutputWriter::preparePage(const CPendingPage& pendi
 
 // Pages wait for each other in memory only when their images have to be counted first.
 void CPSOutputWriter::emitPages(CPostScriptOutputJob& job) {
-    std::deque<shared_ptr<IDOMFixedPage>> prepared;
+    struct CPreparedPage {
+        shared_ptr<IDOMFixedPage> content;
+        platform::work_budget work;
+    };
+    std::deque<CPreparedPage> prepared;
     while (!m_pendingPages.empty()) {
-        prepared.push_back(preparePage(m_pendingPages.front(), job));
+        CPendingPage& next = m_pendingPages.front();
+        {
+            const CWorkScope scope(next.work);
+            const shared_ptr<IDOMFixedPage> content = preparePage(next, job);
+            prepared.push_back({content, next.work});
+        }
         m_pendingPages.pop_front();
         if (m_options.allowReusableImageStreams && !m_pendingPages.empty())
             continue;
         for (; !prepared.empty(); prepared.pop_front()) {
             throwIfAborted(m_monitor);
-            job.writePostScriptPage(prepared.front());
+            const CWorkScope scope(prepared.front().work);
+            job.writePostScriptPage(prepared.front().content);
         }
     }
     throwIfAborted(m_monitor);

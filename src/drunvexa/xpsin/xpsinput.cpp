@@ -72,12 +72,15 @@ public:
     }
     eFormat getFormat() override { return m_format; }
     shared_ptr<IFileReadState> getReadState() override { return m_readState; }
+    uint64_t getInputBytes() override { return m_inputBytes; }
 
 private:
     void keep(const shared_ptr<IInputStream>& stream, bool opened) {
         registerOpenSourceFile(stream);
         m_stream = stream;
         m_opened = opened;
+        if (const auto file = dynamicCast<IRAInputStream>(opened ? stream : nullptr))
+            m_inputBytes = uint64_t(std::max<int64_t>(file->getLength(), 0));
     }
 
     void runPipeline(std::string_view provider, const shared_ptr<IInputStream>& input, bool countAtOpen) {
@@ -104,6 +107,7 @@ private:
     shared_ptr<IFileReadState> m_readState;
     shared_ptr<IInputStream> m_stream;
     bool m_opened = false;
+    uint64_t m_inputBytes = 0;
 };
 
 class CXPSInput : public IXPSInput {

@@ -9,6 +9,7 @@
 #include "common/xpspackage/pageboxes.h"
 #include "common/xpspackage/xpsnames.h"
 #include "controller/edlerror.h"
+#include "controller/messages/workscope.h"
 #include "controller/streams/tempstore.h"
 #include "controller/text/textencoding.h"
 #include "dom/paint/dombrush.h"
@@ -120,8 +121,8 @@ float CXPSDOMNodeSerializer::getGroupOpacity(const IDOMTransparencyGroup& group)
 // for each. The budget suffices for 6 GB of markup, and no reader opens such a page.
 void CXPSDOMNodeSerializer::countNode(bool isRepeated) {
     constexpr uint64_t perElement = 5 * platform::work_budget::per_mark, perByte = 2 * platform::work_budget::per_byte;
-    if (!m_budget.spend((isRepeated ? perElement : 0) + m_xml.takeNewBytes() * perByte))
-        throwError(errTooMuchWork, "forms or patterns show each other too often");
+    platform::work_scope::count((isRepeated ? perElement : 0) + m_xml.takeNewBytes() * perByte);
+    CWorkScope::throwIfSpent();
 }
 
 CXPSDOMNodeSerializer::CLevel CXPSDOMNodeSerializer::startFormInstance(const IDOMFormInstance& instance, CState state) {

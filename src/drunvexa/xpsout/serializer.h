@@ -5,7 +5,6 @@
 #include "dom/paint/dombrush.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/domtypes.h"
-#include "platform/workbudget.h"
 #include "transforms/fonts/hiddentext.h"
 
 #include <map>
@@ -141,7 +140,6 @@ private:
     DIZ::IEDLTempStore* m_store = nullptr;     // It is null where there are no resources.
     shared_ptr<DIZ::IOutputStream> m_patternElements;
     bool m_hasHairlines = false; // The pattern that is being written has some.
-    platform::work_budget m_budget;
     uint32_t m_visualDepth = 0;
     DIZ::Rect m_pageArea; // It is empty for the appearances of annotations.
 };

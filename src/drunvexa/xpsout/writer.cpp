@@ -17,6 +17,7 @@
 
 #include "common/xpspackage/xpsnames.h"
 #include "controller/attempt.h"
+#include "controller/messages/workscope.h"
 #include "dom/resources/domimage.h"
 #include "dom/jobs/domjobtk.h"
 #include "dom/documents/dommetadata.h"
@@ -325,21 +326,29 @@ void CXPSOutputWriter::writeDocument(const CPlannedDocument& plan, uint32_t inde
     std::vector<CAnnotatedPage> annotatedPages;
 
     const size_t batchSize = m_fontProcessor ? pagesPerBatch : 1;
+    struct CPreparedPage {
+        shared_ptr<CPage> page;
+        platform::work_budget work;
+    };
     for (size_t first = 0, next = 0; next < plan.pages.size(); first = next) {
-        std::vector<shared_ptr<CPage>> pages;
+        std::vector<CPreparedPage> pages;
         CGatheredNodes nodes;
         while (next < plan.pages.size() && pages.size() < batchSize && !nodes.areMany()) {
             const CPlannedPage& planned = plan.pages[next++];
-            pages.push_back(planned.copy ? asOwn<CPage>(planned.page->clone()) : preparePage(*plan.document, planned));
+            CPreparedPage& prepared =
+                pages.emplace_back(CPreparedPage{nullptr, makePageBudget(planned.page->getSource())});
+            const CWorkScope scope(prepared.work);
+            prepared.page = planned.copy ? asOwn<CPage>(planned.page->clone()) : preparePage(*plan.document, planned);
             if (!planned.copy)
-                nodes.add(*pages.back()->getContent());
+                nodes.add(*prepared.page->getContent());
         }
         const auto batch = std::span(plan.pages).subspan(first, pages.size());
         if (m_fontProcessor)
             m_fontProcessor->finaliseFonts();
 
         for (size_t i = 0; i < batch.size(); ++i) {
-            const shared_ptr<CPage> page = std::move(pages[i]);
+            const shared_ptr<CPage> page = std::move(pages[i].page);
+            const CWorkScope scope(pages[i].work);
             CXPSFixedPagePart* const copy = batch[i].copy;
             if (!copy || !page->getPageLevelMetadata()->annotations.empty())
                 m_chain->transformPage(page, !copy, m_options.generateAnnotations);
@@ -355,6 +364,8 @@ void CXPSOutputWriter::writeDocument(const CPlannedDocument& plan, uint32_t inde
     }
 
     part.relationships.removeOfType(xpsrelationship::ownAnnotations);
+    platform::work_budget work = makePageBudget(plan.document->getSource());
+    const CWorkScope scope(work);
     if (m_options.generateAnnotations)
         part.relationships.add(xpsrelationship::ownAnnotations,
                                writeAnnotationsPart({m_root.get(), m_monitor, m_annotationResources, nullptr},

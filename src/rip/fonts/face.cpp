@@ -46,6 +46,8 @@ struct face_program::state : charstring_workspace {
     bool open(int index, tt_glyph_source* source);
     // Fits the glyph to pixels where `device` is given and the font tells how.
     bool outline(rip_context* ctx, uint32_t glyph, device_point& advance, outline_builder* device = nullptr);
+    // Sets the advance to -1 if there is no such glyph.
+    bool draw_unfitted(uint32_t glyph, float& advance);
     bool wants_instructions(const rip_context* ctx) const {
         return truetype->max.stack && !has_hints_off.value_or(ctx && ctx->params.disable_type42_hints);
     }
@@ -278,7 +280,17 @@ bool face_program::state::outline(rip_context* ctx, uint32_t wanted, device_poin
     return fine;
 }
 
-face_program::face_program() : s(std::make_unique<state>()) {}
+// To know the width of a charstring, the whole glyph has to be drawn. So it is kept whenever a glyph is.
+bool face_program::state::draw_unfitted(uint32_t glyph, float& advance) {
+    device_point width;
+    const bool fine = outline(nullptr, glyph, width);
+    advance = fine ? width.x : -1;
+    if (!truetype) // Its source may still grow.
+        advances.emplace(glyph, advance);
+    return fine;
+}
+
+face_program::face_program() : s(std::make_shared<state>()) {}
 face_program::~face_program() = default;
 
 bool face_program::read(font_bytes bytes, int index, tt_glyph_source* source) {
@@ -322,8 +334,8 @@ bool face_program::draw(rip_context* ctx, uint32_t glyph, outline_builder& out, 
 }
 
 const glyph_shape* face_program::outline(uint32_t glyph) {
-    device_point advance;
-    return s->outline(nullptr, glyph, advance) ? &s->shape : nullptr;
+    float advance;
+    return s->draw_unfitted(glyph, advance) ? &s->shape : nullptr;
 }
 
 std::span<const uint8_t> face_program::data() const { return s->data; }
@@ -333,11 +345,8 @@ float face_program::advance(uint32_t glyph) {
         return glyph < s->count() ? static_cast<float>(s->metrics.advance(glyph)) : -1;
     if (const auto known = s->advances.find(glyph); known != s->advances.end())
         return known->second;
-    // To know the width of a charstring, the whole glyph has to be drawn.
-    device_point width;
-    const float advance = s->outline(nullptr, glyph, width) ? width.x : -1;
-    if (!s->truetype) // Its source may still grow.
-        s->advances.emplace(glyph, advance);
+    float advance;
+    s->draw_unfitted(glyph, advance);
     return advance;
 }
 
@@ -420,6 +429,14 @@ face_program* face_program::blended(std::span<const float> weights) const {
     program->s->given_weights.assign(weights.begin(), weights.end());
     program->from_job = from_job;
     return program->read(s->data, s->index_in_file) ? program.release() : nullptr;
+}
+
+face_program* face_program::twin() const {
+    std::unique_ptr<face_program> program(new face_program);
+    program->s = s;
+    program->from_job = from_job;
+    program->calls_postscript = calls_postscript;
+    return program.release();
 }
 
 void face_program::number_by_index() { s->by_cid = false; }

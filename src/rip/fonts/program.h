@@ -189,6 +189,9 @@ public:
     // Returns the charstrings, in their order, as a CFF font without subroutines. Damaged glyphs become blank. A font
     // with CIDs keeps the size of its em.
     std::vector<uint8_t> to_cff(float units_per_em);
+    // Returns another program over what was read of this one's file. So thousands of fonts can be told apart without
+    // reading their file for each. The programs draw in the same place: use them in one thread.
+    face_program* twin() const;
     void number_by_index();      // From now on glyphs are numbered by index, also where the font has CIDs.
     const cff_font* cff() const; // This is null if the outlines are of another kind.
     // Reads DisableType42Hints once and for all, and runs a TrueType font's font program. Returns false if that is
@@ -206,7 +209,7 @@ protected:
 
 private:
     struct state;
-    std::unique_ptr<state> s;
+    std::shared_ptr<state> s;
 };
 
 struct program_releaser {

@@ -29,6 +29,7 @@ struct tiling_data {
     uint8_t paint_type;    // 1 is a coloured pattern, 2 an uncoloured one.
     uint8_t tiling_type;   // This is the TilingType, 1 to 3.
     line_state cell_state; // This was the state at makepattern, with the cell's device matrix.
+    dash_record* dash;     // These were the dashes at makepattern, or null. They are counted.
     float x_step, y_step;
     rip_matrix matrix; // This matrix was given to makepattern.
     // It leads from pattern space to the default user space of the device that the pattern was made on.

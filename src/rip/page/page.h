@@ -33,7 +33,7 @@ rip_status pd_initclip(rip_context* ctx);
 bool pd_imaging_box(const rip_context& ctx, device_box& box);
 
 // Gives the page a new budget of work, which grows with its pixels and with the input that describes it. If the page is
-// one of several parts that share a budget, `pixels` counts those of all.
+// one of several pictures that share a budget, `pixels` makes room for all of them in place of its own.
 void pd_begin_work(rip_context* ctx, int64_t input_bytes = 0, uint64_t pixels = 0);
 
 // Starts a page: tells the chain the transfer and the halftone, and erases the whole raster.

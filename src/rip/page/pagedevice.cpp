@@ -585,6 +585,10 @@ private:
     }
     // A program of one line can show pages for ever. Those that it shows without reading on have ten budgets together.
     void begin_next_work() {
+        if (ctx->dom) { // The host begins the work of each page.
+            static_cast<void>(ctx->work.settle());
+            return;
+        }
         constexpr uint64_t per_page = 5'000 * platform::work_budget::per_mark, most_budgets = 10;
         const uint64_t left = ctx->work.left();
         pd_begin_work(ctx);
@@ -664,7 +668,7 @@ void pd_begin_work(rip_context* ctx, int64_t input_bytes, uint64_t pixels) {
     const int64_t width = std::max<int64_t>(int64_t{area.x1} - area.x0, 0);
     const int64_t height = std::max<int64_t>(int64_t{area.y1} - area.y0, 0);
     ctx->work = platform::work_budget(static_cast<uint64_t>(std::max<int64_t>(input_bytes, 0)),
-                                      std::max(pixels, static_cast<uint64_t>(width * height)));
+                                      pixels > 0 ? pixels : static_cast<uint64_t>(width * height));
 }
 
 // Tells whether leaving the page device would lose a half-made sheet.

@@ -410,6 +410,9 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     t->tiling_type = static_cast<uint8_t>(tiling_type);
 
     dl_place(gs, identity_matrix, t->cell_state);
+    t->dash = gs->dash;
+    if (t->dash)
+        ++t->dash->refs;
     t->x_step = x_step;
     t->y_step = y_step;
     t->matrix = given;
@@ -455,6 +458,23 @@ bool has_expired(const rip_context* ctx, ps_value instance) {
     return record_of(instance).tiling->waits || record_of(instance).id < ctx->lists->first_usable_cell;
 }
 
+// Lines of a PaintProc that doesn't set their width or dashes get those at makepattern, however late it runs.
+void restore_line_style(rip_context* ctx, const tiling_data& pattern) {
+    constexpr uint32_t style = paint_line_cap | paint_line_join | paint_stroke_adjust;
+    gstate* gs = ctx->gs;
+    const line_state& made = pattern.cell_state;
+    gs->paint_flags = (gs->paint_flags & ~style) | (made.paint_flags & style);
+    gs->half_line_width = made.half_line_width;
+    gs->miter_limit = made.miter_limit;
+    gs->flatness = made.flatness;
+    if (pattern.dash)
+        ++pattern.dash->refs;
+    if (dash_record* const other = std::exchange(gs->dash, pattern.dash))
+        gs_dash_release(ctx, other);
+    gs->dash_serial = made.dash_serial;
+    gs_stroke_margin(gs);
+}
+
 // Runs the PaintProc of an expired pattern once more, in black and with the page's default matrix.
 struct renewal_frame {
     enum class step : uint8_t { prepare, record, deliver, finished };
@@ -477,6 +497,7 @@ struct renewal_frame {
             restore_due = true;
             at = step::record;
             gs_set_ctm(ctx, page);
+            restore_line_style(ctx, old);
             float black = 0;
             if (const rip_status status = colour_set_device(ctx, {&black, 1}); status != rip_status::ok)
                 return status;
@@ -694,6 +715,8 @@ bool pattern_record_release(rip_context* ctx, ps_object* object) {
     if (pattern->tiling) {
         ps_unref(ctx, pattern->tiling->cell);
         ps_unref(ctx, pattern->tiling->renewed);
+        if (pattern->tiling->dash)
+            gs_dash_release(ctx, pattern->tiling->dash);
     }
     delete pattern->tiling;
     shading_free(ctx, pattern->shading);

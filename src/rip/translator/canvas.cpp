@@ -19,13 +19,6 @@ device_box intersection(const device_box& a, const device_box& b) {
 
 bool is_blank(const rip_path& path) { return path.empty() && (!path.region || path.region->empty()); }
 
-bool mark_fill(xlat_canvas& canvas, rip_path* path) {
-    if (is_blank(*path))
-        return false;
-    path_stroke_outline(canvas.ctx, path);
-    return canvas.mark(path->box);
-}
-
 class outline_box final : public outline_sink {
 public:
     bool begin(device_point p) override { return include(p); }
@@ -113,10 +106,16 @@ rip_matrix xlat_canvas::from_engine(const rip_matrix& m) const {
     return result;
 }
 
+device_box xlat_canvas::seen_part(const device_box& box) const {
+    if (kind == xlat_canvas_kind::glyph)
+        return box;
+    return intersection(limit ? intersection(box, *limit) : box, ctx->gs->clip->box);
+}
+
 bool xlat_canvas::mark(device_box box) {
     const rip_path* clip = ctx->gs->clip;
-    if (kind != xlat_canvas_kind::glyph) { // A glyph will be shown in other places too.
-        box = intersection(limit ? intersection(box, *limit) : box, clip->box);
+    if (kind != xlat_canvas_kind::glyph) {
+        box = seen_part(box);
         constexpr float margin = 1; // The page's own clip is rounded to pixels.
         if ((clip->region && clip->region->empty()) || box.x0 > box.x1 + margin || box.y0 > box.y1 + margin)
             return false;
@@ -142,9 +141,12 @@ rip_status xlat_canvas::status() const {
 }
 
 rip_status xlat_fill(xlat_canvas& canvas, rip_path* path, fill_rule rule) {
+    if (is_blank(*path))
+        return rip_status::ok;
+    path_stroke_outline(canvas.ctx, path);
     xlat_paint paint;
-    RETURN_IF_FAILED(xlat_current_paint(canvas, paint));
-    return paint.paints && mark_fill(canvas, path) ? fill_with(canvas, paint, path, rule) : rip_status::ok;
+    RETURN_IF_FAILED(xlat_current_paint(canvas, paint, path->box));
+    return paint.paints && canvas.mark(path->box) ? fill_with(canvas, paint, path, rule) : rip_status::ok;
 }
 
 rip_status xlat_stroke(xlat_canvas& canvas, rip_path* path) {

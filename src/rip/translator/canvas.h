@@ -27,6 +27,8 @@ public:
     bool is_captured() const { return kind != xlat_canvas_kind::page && kind != xlat_canvas_kind::included_file; }
     // Turns a matrix that leads to device space into one that leads to the canvas's own space.
     rip_matrix from_engine(const rip_matrix& m) const;
+    // Returns what the clip leaves of a mark's box. A glyph will be shown in other places too, where no clip is known.
+    device_box seen_part(const device_box& box) const;
     // Adds a mark's box to `marked`. Returns false if the clip hides the whole mark, which then need not be written.
     bool mark(device_box box);
     // Clips all later marks to the box.

@@ -79,14 +79,14 @@ rip_status read_components(xlat_canvas& canvas, const colour_record& current, xl
     return job.options.separations || !paint.paints ? rip_status::ok : choose_notation(job, *paint.space, colour);
 }
 
-rip_status read_pattern(xlat_canvas& canvas, pattern_record& pattern, xlat_paint& paint) {
+rip_status read_pattern(xlat_canvas& canvas, pattern_record& pattern, const device_box& mark, xlat_paint& paint) {
     xlat_colour& colour = paint.colour;
     if (pattern.tiling) {
         RETURN_IF_FAILED(xlat_cell_resource(canvas.job, pattern, colour.pattern));
         colour.pattern_matrix = canvas.from_engine(pattern.tiling->cell_state.ctm);
         paint.only_fills = canvas.job.options.level == 1;
     } else {
-        RETURN_IF_FAILED(xlat_shading_resource(canvas.job, pattern, colour.pattern));
+        RETURN_IF_FAILED(xlat_shading_resource(canvas.job, pattern, mark, colour.pattern));
         colour.pattern_matrix = canvas.from_engine(pattern.shading->matrix);
         paint.drawn_shading = colour.pattern ? nullptr : &pattern;
         paint.only_fills = !colour.pattern;
@@ -115,7 +115,7 @@ void put_device_colour(const xlat_colour& colour, std::string_view prefix, xlat_
 
 } // namespace
 
-rip_status xlat_current_paint(xlat_canvas& canvas, xlat_paint& paint) {
+rip_status xlat_current_paint(xlat_canvas& canvas, xlat_paint& paint, const device_box& mark) {
     const gstate& gs = *canvas.ctx->gs;
     const colour_record& current = gs.colour;
     if (!canvas.takes_colour)
@@ -124,7 +124,7 @@ rip_status xlat_current_paint(xlat_canvas& canvas, xlat_paint& paint) {
     if (current.is_pattern()) {
         paint.paints = current.pattern != nullptr; // The first colour of a Pattern space paints nothing.
         if (current.pattern)
-            RETURN_IF_FAILED(read_pattern(canvas, *current.pattern, paint));
+            RETURN_IF_FAILED(read_pattern(canvas, *current.pattern, canvas.seen_part(mark), paint));
         if (!paint.paints || !current.pattern->tiling || current.pattern->tiling->paint_type == 1)
             return rip_status::ok;
     }

@@ -1,12 +1,17 @@
 // The colour of a mark: as the output can have it, and what it comes to on each plate.
 #pragma once
 
+#include "rip/graphics/path.h"
 #include "rip/translator/spaces.h"
+
+#include <cmath>
 
 namespace rip {
 
 class xlat_canvas;
 struct pattern_record;
+
+inline constexpr device_box xlat_everywhere{-INFINITY, INFINITY, -INFINITY, INFINITY};
 
 // A colour in the form in which it is written.
 struct xlat_colour {
@@ -39,7 +44,8 @@ struct xlat_paint {
     bool only_fills = false;                 // Strokes, text and masks have to become areas first.
 };
 
-rip_status xlat_current_paint(xlat_canvas& canvas, xlat_paint& paint);
+// `mark` is a box around what will be painted.
+rip_status xlat_current_paint(xlat_canvas& canvas, xlat_paint& paint, const device_box& mark = xlat_everywhere);
 
 // Returns the colour to write on a plate; `plate` is null for composite output. Returns nothing if the mark leaves the
 // plate as it is.

@@ -124,8 +124,8 @@ enum class reader : uint8_t {
     procedure, // execfunction does, which takes samples of whole bytes in a string.
 };
 
-int32_t points_along_each(size_t inputs, reader use) {
-    static constexpr int32_t of_procedures[] = {0, 255, 19, 11, 7, 5, 4, 3, 3};
+size_t points_along_each(size_t inputs, reader use) {
+    static constexpr size_t of_procedures[] = {0, 255, 19, 11, 7, 5, 4, 3, 3};
     if (use == reader::shading)
         return inputs == 1 ? 1024 : 128;
     return inputs < std::size(of_procedures) ? of_procedures[inputs] : 2;
@@ -133,17 +133,23 @@ int32_t points_along_each(size_t inputs, reader use) {
 
 // A function's values at equal distances along each input, the first varying fastest.
 struct table {
-    size_t points; // along each input
+    std::vector<size_t> sizes; // These are the points along each input.
     std::vector<float_range> range;
     std::vector<float> values;
-
-    float share(size_t i) const { return range[i % range.size()].share_of(values[i]); }
 };
 
-table take_samples(const xlat_mapping& mapping, size_t points, xlat_text& out) {
-    const size_t inputs = mapping.domain.size(), outputs = mapping.range.size();
-    const auto count = static_cast<size_t>(std::pow(points, inputs));
+table take_samples(const xlat_mapping& mapping, const std::vector<size_t>& sizes, xlat_text& out) {
+    const size_t inputs = sizes.size(), outputs = mapping.range.size(), points = sizes[0];
+    size_t count = 1;
+    for (const size_t size : sizes)
+        count *= size;
     std::vector<float> row(points * inputs), values(outputs * count);
+    const auto place = [&](size_t input, size_t i) {
+        const float_range& domain = mapping.domain[input];
+        return std::lerp(domain.lo, domain.hi, static_cast<float>(i) / static_cast<float>(sizes[input] - 1));
+    };
+    for (size_t i = 0; i < points; ++i)
+        row[i * inputs] = place(0, i);
     // Where the function fails, as a division by zero does at the end of a domain, a sample is like the one before it.
     std::optional<size_t> last_sound;
     rip_status status = rip_status::ok;
@@ -159,10 +165,11 @@ table take_samples(const xlat_mapping& mapping, size_t points, xlat_text& out) {
         return true;
     };
     for (size_t first = 0; first < count && !failed(out.status()); first += points) {
-        for (size_t i = 0; i < points; ++i)
-            for (size_t input = 0, rest = first + i; input < inputs; ++input, rest /= points)
-                row[i * inputs + input] = std::lerp(mapping.domain[input].lo, mapping.domain[input].hi,
-                                                    static_cast<float>(rest % points) / static_cast<float>(points - 1));
+        for (size_t input = 1, rest = first / points; input < inputs; rest /= sizes[input++]) {
+            const float value = place(input, rest % sizes[input]);
+            for (size_t i = 0; i < points; ++i)
+                row[i * inputs + input] = value;
+        }
         if (evaluate(first, points, row.data())) // Many points at once take less time.
             continue;
         for (size_t i = 0; i < points; ++i)
@@ -173,46 +180,70 @@ table take_samples(const xlat_mapping& mapping, size_t points, xlat_text& out) {
         out.fail(status);
 
     std::vector<float_range> range = mapping.range;
-    for (size_t i = 0; i < values.size(); ++i)
-        if (const float_range given = mapping.range[i % outputs]; !(given.lo < given.hi) && std::isfinite(values[i])) {
-            float_range& found = range[i % outputs];
-            found = {std::min(found.lo, values[i]), std::max({found.hi, values[i], 1.0F})};
-        }
-    return {points, std::move(range), std::move(values)};
+    for (size_t output = 0; output < outputs; ++output) {
+        float_range& found = range[output];
+        if (found.lo < found.hi)
+            continue;
+        for (size_t i = output; i < values.size(); i += outputs)
+            if (std::isfinite(values[i]))
+                found = {std::min(found.lo, values[i]), std::max({found.hi, values[i], 1.0F})};
+    }
+    return {sizes, std::move(range), std::move(values)};
 }
 
 // Tells whether a table has edges, which its interpolation would blur.
-bool has_edges(const table& samples, size_t inputs) {
+bool has_edges(const table& samples) {
     constexpr float edge = 1.0F / 8;
-    size_t distance = samples.range.size();
-    for (size_t input = 0; input < inputs; ++input, distance *= samples.points)
-        for (size_t i = 0; i < samples.values.size(); ++i)
-            if (i / distance % samples.points > 0 && std::abs(samples.share(i) - samples.share(i - distance)) > edge)
+    const size_t outputs = samples.range.size();
+    size_t distance = outputs;
+    for (const size_t size : samples.sizes) {
+        for (size_t i = 0; i < samples.values.size(); ++i) {
+            const float_range& range = samples.range[i % outputs];
+            if (i / distance % size > 0 &&
+                std::abs(range.share_of(samples.values[i]) - range.share_of(samples.values[i - distance])) > edge)
                 return true;
+        }
+        distance *= size;
+    }
     return false;
 }
 
-void put_sampled(xlat_job& job, const xlat_mapping& mapping, reader use, xlat_text& out) {
-    const size_t inputs = mapping.domain.size();
-    const auto points = static_cast<size_t>(points_along_each(inputs, use));
-    table samples = take_samples(mapping, points, out);
-    int bits = 16;
-    if (use == reader::shading && inputs <= 2 && has_edges(samples, inputs)) {
-        samples = take_samples(mapping, inputs == 1 ? 4 * points : 8 * points, out);
-        bits = inputs == 1 ? 16 : 8;
-    }
+std::string pack(const table& samples, int bits) {
+    const auto most = static_cast<float>((1 << bits) - 1);
+    const size_t outputs = samples.range.size();
     std::string bytes;
-    for (size_t i = 0; i < samples.values.size(); ++i) {
-        const long sample = std::lround(samples.share(i) * static_cast<float>((1 << bits) - 1));
-        if (bits == 16)
-            bytes += static_cast<char>(sample >> 8);
-        bytes += static_cast<char>(sample);
+    bytes.reserve(samples.values.size() * static_cast<size_t>(bits / 8));
+    for (size_t first = 0; first < samples.values.size(); first += outputs)
+        for (size_t i = 0; i < outputs; ++i) {
+            const auto sample = static_cast<int>(samples.range[i].share_of(samples.values[first + i]) * most + 0.5F);
+            if (bits == 16)
+                bytes += static_cast<char>(sample >> 8);
+            bytes += static_cast<char>(sample);
+        }
+    return bytes;
+}
+
+// No more than `most` points along each input can be told apart.
+void put_sampled(xlat_job& job, const xlat_mapping& mapping, reader use, std::span<const size_t> most, xlat_text& out) {
+    const size_t inputs = mapping.domain.size();
+    const auto sizes = [&](size_t points) {
+        std::vector<size_t> result(inputs, points);
+        for (size_t i = 0; i < most.size(); ++i)
+            result[i] = std::clamp<size_t>(most[i], 2, points);
+        return result;
+    };
+    const size_t points = points_along_each(inputs, use);
+    table samples = take_samples(mapping, sizes(points), out);
+    int bits = 16;
+    if (use == reader::shading && inputs <= 2 && has_edges(samples)) {
+        samples = take_samples(mapping, sizes(inputs == 1 ? 4 * points : 8 * points), out);
+        bits = inputs == 1 ? 16 : 8;
     }
     xlat_put_ranges(out << "<</FunctionType 0/Domain", mapping.domain);
     xlat_put_ranges(out << "\n/Range", samples.range);
     out << "\n/Order 1 /BitsPerSample " << bits << "/Size"
-        << xlat_reals{std::vector(inputs, static_cast<float>(samples.points))};
-    xlat_put_data_source(job.ctx, job.options, out << " /DataSource\n", bytes);
+        << xlat_reals{std::vector<float>(samples.sizes.begin(), samples.sizes.end())};
+    xlat_put_data_source(job.ctx, job.options, out << " /DataSource\n", pack(samples, bits));
     out << "\n>>\n";
 }
 
@@ -226,7 +257,7 @@ xlat_mapping mapping_of(const function& meaning) {
 class dictionary_writer {
 public:
     dictionary_writer(xlat_job& owner, ps_value given, reader wanted, int nesting,
-                      std::span<const float_range> part = {})
+                      const xlat_shown_inputs* part = nullptr)
         : job(owner), source(ps_is_dict(given) ? given.as<ps_dict>() : nullptr), use(wanted), depth(nesting),
           shown(part) {}
 
@@ -236,9 +267,9 @@ public:
             return;
         }
         xlat_mapping mapping = mapping_of(meaning);
-        if (!shown.empty())
-            mapping.domain.assign(shown.begin(), shown.end());
-        put_sampled(job, mapping, use, out);
+        if (shown)
+            mapping.domain = shown->ranges;
+        put_sampled(job, mapping, use, shown ? std::span(shown->points) : std::span<const size_t>(), out);
     }
 
 private:
@@ -310,7 +341,7 @@ private:
     const ps_dict* source;
     reader use;
     int depth;
-    std::span<const float_range> shown;
+    const xlat_shown_inputs* shown;
     xlat_text text;
 };
 
@@ -349,14 +380,14 @@ void xlat_put_procedure(xlat_job& job, ps_value procedure, const function& meani
 }
 
 void xlat_put_sampled_procedure(xlat_job& job, const xlat_mapping& mapping, xlat_text& out, xlat_uses& uses) {
-    put_sampled(job, mapping, reader::procedure, out << '[');
+    put_sampled(job, mapping, reader::procedure, {}, out << '[');
     end_function_procedure(out, uses);
 }
 
 rip_status xlat_function_resource(xlat_job& job, ps_value dictionary, const function& meaning,
-                                  std::span<const float_range> shown, const xlat_resource*& resource) {
+                                  const xlat_shown_inputs& shown, const xlat_resource*& resource) {
     xlat_text text(job.spool);
-    dictionary_writer(job, dictionary, reader::shading, 0, shown).write(meaning, text);
+    dictionary_writer(job, dictionary, reader::shading, 0, &shown).write(meaning, text);
     RETURN_IF_FAILED(text.status());
     resource = &job.resources.define(xlat_kind::function, text, {});
     return rip_status::ok;

@@ -25,10 +25,16 @@ bool xlat_put_plain_procedure(xlat_job& job, ps_value procedure, xlat_text& out)
 void xlat_put_procedure(xlat_job& job, ps_value procedure, const function& meaning, xlat_text& out, xlat_uses& uses);
 void xlat_put_sampled_procedure(xlat_job& job, const xlat_mapping& mapping, xlat_text& out, xlat_uses& uses);
 
-// Defines a shading's function as a resource. `dictionary` is the job's function dictionary; if it is anything else,
-// `meaning` is sampled where the shading shows it, which is in these ranges of its inputs.
+// What a shading shows of its functions.
+struct xlat_shown_inputs {
+    std::vector<float_range> ranges;
+    std::vector<size_t> points; // No more can be told apart along each input. It may be empty.
+};
+
+// Defines a shading's function as a resource. `dictionary` is the job's function dictionary. If the output can't take
+// that, `meaning` is sampled where the shading shows it.
 rip_status xlat_function_resource(xlat_job& job, ps_value dictionary, const function& meaning,
-                                  std::span<const float_range> shown, const xlat_resource*& resource);
+                                  const xlat_shown_inputs& shown, const xlat_resource*& resource);
 
 void xlat_put_ranges(xlat_text& out, std::span<const float_range> ranges);
 

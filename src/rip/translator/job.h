@@ -28,6 +28,11 @@ struct xlat_docinfo {
     std::optional<xlat_box> box, hires_box, page_box;
 };
 
+struct xlat_known_shading {
+    const xlat_resource* resource;
+    device_box area; // The resource may lack what lies beyond.
+};
+
 // Display lists of forms and patterns may outlive the job, so they hold it weakly.
 struct xlat_job : std::enable_shared_from_this<xlat_job> {
     xlat_job(rip_context* context, xlat_options given);
@@ -44,7 +49,7 @@ struct xlat_job : std::enable_shared_from_this<xlat_job> {
     xlat_fonts fonts;
     std::deque<xlat_plate> plates;
     // The resources of recent shading patterns are found by the pattern's id.
-    std::map<uint32_t, const xlat_resource*> shadings;
+    std::map<uint32_t, xlat_known_shading> shadings;
     // These images may be painted again. They are numbered from 1.
     std::vector<std::shared_ptr<const xlat_kept_image>> images;
     int64_t image_bytes = 0;

@@ -6,21 +6,61 @@
 #include "rip/kernel/frame.h"
 #include "rip/kernel/names.h"
 #include "rip/patterns/shading.h"
+#include "rip/translator/colour.h"
 #include "rip/translator/encoding.h"
 #include "rip/translator/functions.h"
 #include "rip/translator/job.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace rip {
 namespace {
+
+// ----- what a mark shows
+
+float_range ends_of(float from, float width) { return {std::min(from, from + width), std::max(from, from + width)}; }
+
+// Returns the range as it was if the other lies beside it.
+float_range narrowed(const float_range& range, const float_range& other) {
+    const float_range both{std::max(range.lo, other.lo), std::min(range.hi, other.hi)};
+    return both.lo < both.hi ? both : range;
+}
+
+// The part of a plane that lies in the box, with a pixel around it. A gradient of a web page is defined for all of the
+// page, and shows a few millimetres.
+xlat_shown_inputs find_shown_part(const shading_record& shading, const device_box& box) {
+    const float(&d)[4] = shading.data->domain;
+    xlat_shown_inputs shown{{ends_of(d[0], d[1]), ends_of(d[2], d[3])}, {}};
+    rip_matrix to_device, from_device;
+    mtx_concat(to_device, shading.data->matrix, shading.matrix);
+    if (!mtx_is_usable(to_device))
+        return shown;
+    mtx_invert(from_device, to_device);
+    device_box part{box.x0 - 1, box.x1 + 1, box.y0 - 1, box.y1 + 1};
+    if (!mtx_transform_rect(from_device, part.x0, part.y0, part.x1, part.y1))
+        return shown;
+    const float_range seen[] = {{part.x0, part.x1}, {part.y0, part.y1}};
+    const float pixels[] = {std::hypot(to_device.a, to_device.b), std::hypot(to_device.c, to_device.d)};
+    for (size_t i = 0; i < 2; ++i) {
+        constexpr float most = 1 << 20;
+        float_range& range = shown.ranges[i];
+        range = narrowed(range, seen[i]);
+        shown.points.push_back(1 + static_cast<size_t>(std::clamp((range.hi - range.lo) * pixels[i], 1.0F, most)));
+    }
+    return shown;
+}
+
+device_box union_of(const device_box& a, const device_box& b) {
+    return {std::min(a.x0, b.x0), std::max(a.x1, b.x1), std::min(a.y0, b.y0), std::max(a.y1, b.y1)};
+}
 
 // ----- dictionaries
 
 class shading_writer {
 public:
-    shading_writer(xlat_job& owner, const pattern_record& written)
-        : job(owner), pattern(written), shading(*written.shading), data(*shading.data),
+    shading_writer(xlat_job& owner, const pattern_record& written, const xlat_shown_inputs& shown_part)
+        : job(owner), pattern(written), shading(*written.shading), data(*shading.data), shown(shown_part),
           given(font_dict_entry(written.dictionary, "Shading"_n)), out(owner.spool) {}
 
     rip_status define(const xlat_space& space, const xlat_resource*& resource) {
@@ -51,13 +91,15 @@ private:
         const size_t count = shading.functions.size();
         if (count == 0)
             return;
-        const std::vector<float_range> shown = shading_inputs(shading);
+        xlat_shown_inputs inputs{shading_inputs(shading), shown.points};
+        for (size_t i = 0; i < shown.ranges.size(); ++i)
+            inputs.ranges[i] = narrowed(inputs.ranges[i], shown.ranges[i]);
         out << (count > 1 ? "/Function[" : "/Function ");
         for (size_t i = 0; i < count; ++i) {
             const ps_value dictionary =
                 ps_is_array(functions) ? numbered_entry(functions, static_cast<uint32_t>(i)) : functions;
             const xlat_resource* function = nullptr;
-            out.fail(xlat_function_resource(job, dictionary, *shading.functions[i], shown, function));
+            out.fail(xlat_function_resource(job, dictionary, *shading.functions[i], inputs, function));
             if (!function)
                 return;
             uses.need(*function);
@@ -68,7 +110,8 @@ private:
 
     void write_geometry() {
         const float(&d)[4] = data.domain;
-        const float_range domain[] = {{d[0], d[0] + d[1]}, {d[2], d[2] + d[3]}};
+        const std::vector<float_range> domain =
+            shading.type == 1 ? shown.ranges : std::vector<float_range>{{d[0], d[0] + d[1]}};
         constexpr float_range unit{0, 1};
         if (shading.type != 1) {
             // Ghostscript 10.00 draws nothing of a shading whose ends lie too far away for its numbers.
@@ -77,8 +120,8 @@ private:
             std::ranges::transform(data.coords, coords, near);
             out << "/Coords" << xlat_reals{std::span(coords).first(shading.type == 2 ? 4 : 6)};
         }
-        if (domain[0] != unit || (shading.type == 1 && domain[1] != unit))
-            xlat_put_ranges(out << "/Domain", std::span(domain).first(shading.type == 1 ? 2 : 1));
+        if (std::ranges::any_of(domain, [&](const float_range& range) { return range != unit; }))
+            xlat_put_ranges(out << "/Domain", domain);
         if (shading.type == 1 && !mtx_is_identity(data.matrix))
             out << "/Matrix" << data.matrix;
         if (data.extend[0] || data.extend[1])
@@ -109,6 +152,7 @@ private:
     const pattern_record& pattern;
     const shading_record& shading;
     const shading_data& data;
+    const xlat_shown_inputs& shown;
     const ps_dict* given;
     xlat_text out;
     xlat_uses uses;
@@ -155,7 +199,8 @@ bool ends_within_row(const shading_record& shading) {
 
 } // namespace
 
-rip_status xlat_shading_resource(xlat_job& job, const pattern_record& pattern, const xlat_resource*& resource) {
+rip_status xlat_shading_resource(xlat_job& job, const pattern_record& pattern, const device_box& mark,
+                                 const xlat_resource*& resource) {
     constexpr size_t most_remembered = 256; // Forgetting costs only time: equal shadings are written once in any case.
     const shading_record& shading = *pattern.shading;
     // Ghostscript 10.00 ends the job at a matrix that can't be inverted, and at an incomplete row.
@@ -163,9 +208,17 @@ rip_status xlat_shading_resource(xlat_job& job, const pattern_record& pattern, c
     if (job.options.level < 3 || job.options.separations || is_empty_mesh(shading) || is_flat ||
         ends_within_row(shading))
         return rip_status::ok;
+    device_box area = shading.type == 1 ? mark : xlat_everywhere;
     if (const auto known = job.shadings.find(pattern.id); known != job.shadings.end()) {
-        resource = known->second;
-        return rip_status::ok;
+        const device_box& before = known->second.area;
+        const device_box both = union_of(before, area);
+        if (both == before) {
+            resource = known->second.resource;
+            return rip_status::ok;
+        }
+        // More marks may follow, so that the area grows in few steps.
+        const float width = both.x1 - both.x0, height = both.y1 - both.y0;
+        area = {both.x0 - width, both.x1 + width, both.y0 - height, both.y1 + height};
     }
 
     std::shared_ptr<const xlat_space> space;
@@ -175,10 +228,11 @@ rip_status xlat_shading_resource(xlat_job& job, const pattern_record& pattern, c
     const bool is_palette = space->family == xlat_family::indexed && conversion.to->has_unit_ranges();
     if (conversion.changes() && !is_palette)
         return rip_status::ok;
-    RETURN_IF_FAILED(shading_writer(job, pattern).define(*space, resource));
+    const xlat_shown_inputs shown = shading.type == 1 ? find_shown_part(shading, area) : xlat_shown_inputs{};
+    RETURN_IF_FAILED(shading_writer(job, pattern, shown).define(*space, resource));
     if (job.shadings.size() >= most_remembered)
         job.shadings.clear();
-    job.shadings[pattern.id] = resource;
+    job.shadings[pattern.id] = {resource, area};
     return rip_status::ok;
 }
 

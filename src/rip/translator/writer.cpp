@@ -110,6 +110,8 @@ void xlat_writer::format_path(const rip_path* path, const rip_matrix& space, pat
     formatted.clear();
     xlat_put_path(canvas, path, space, use, formatted, uses);
     out.fail(formatted.status());
+    constexpr uint64_t per_byte = 2 * platform::work_budget::per_byte;
+    out.fail(rip_spend(canvas.ctx, formatted.view().size() * per_byte));
 }
 
 void xlat_writer::wait_with_path(fill_rule rule) {

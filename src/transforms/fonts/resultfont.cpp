@@ -45,7 +45,15 @@ void CResultFontInfo::retire() {
     m_model->finalise();
     m_writtenGlyphs = m_model->getNumGlyphs();
     m_written = m_model->getFontStream();
+    m_source = m_model->getSourceFont();
     m_model.reset();
+    if (!m_subsetting)
+        releaseFiles();
+}
+
+void CResultFontInfo::releaseFiles() {
+    m_source->releaseFile();
+    m_written->releaseFile();
 }
 
 shared_ptr<IDOMFontOpenType> CResultFontInfo::getWholeFont() const {
@@ -114,6 +122,8 @@ void CResultFontInfo::finalise() {
         m_model->finalise();
     if (!m_subsets.empty() && !m_subsets.back().frozen)
         freeze(m_subsets.back());
+    if (!m_model)
+        releaseFiles();
 }
 
 } // namespace DrunVexa

@@ -17,7 +17,8 @@ public:
     DIZ::COTFFont& getModel() { return *m_model; }
     uint16_t getGlyphForCode(char32_t code) const;
     // Nothing will be merged into the font any more, so it is written at once, and its model goes. One page may bring
-    // thousands of fonts, and models take several times the memory.
+    // thousands of fonts, and models take several times the memory. So do the complete files of fonts that share a
+    // program.
     void retire();
 
     struct CNeededGlyph {
@@ -39,11 +40,12 @@ private:
     uint16_t countGlyphs() const;
     bool canShow(const CFontSubset& subset, std::span<const CNeededGlyph> glyphs) const;
     void freeze(CFontSubset& subset);
+    void releaseFiles();
 
     const shared_ptr<IDrunVexa> m_root;
     shared_ptr<DIZ::COTFFont> m_model; // null once the font is retired
     // These are what the model leaves when it goes.
-    shared_ptr<DIZ::IDOMFontOpenType> m_written;
+    shared_ptr<DIZ::IDOMFontOpenType> m_written, m_source;
     uint16_t m_writtenGlyphs = 0;
     const bool m_subsetting;
     std::vector<CFontSubset> m_subsets; // only the last one may be open

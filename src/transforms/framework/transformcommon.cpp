@@ -5,6 +5,7 @@
 #include "transforms/framework/transformcache.h"
 
 #include "controller/edlerror.h"
+#include "controller/messages/workscope.h"
 #include "controller/values/edlhash.h"
 #include "dom/nodes/domcanvas.h"
 #include "dom/nodes/domcharpathgroup.h"
@@ -87,6 +88,7 @@ void CTransformCommon::setProgressMonitor(Ref<IProgressMonitor> monitor) {
 void CTransformCommon::checkAbort() const {
     if (m_monitor->getAbort() && m_monitor->getAbort()->isAborted())
         throwError(errAborted);
+    CWorkScope::throwIfSpent();
 }
 
 void CTransformCommon::tick(eDOMNodeType type) const {
@@ -148,6 +150,8 @@ CTransformCommon::Node CTransformCommon::transform(Ref<IDOMNode> node, bool& cha
     // each other can stand for billions of nodes.
     if (!state.budget->spend(platform::work_budget::per_mark))
         throwError(errTooMuchWork, "forms or patterns show each other too often");
+    constexpr uint64_t perNode = 300;
+    platform::work_scope::count(perNode); // The page has this budget for all of its transforms.
     changed = false;
     const eDOMNodeType type = node->getNodeType();
     Node result = transformByType(node, changed, descend, state.forNode(*node, m_options.tracking));

@@ -8,6 +8,7 @@
 #include "transforms/renderer/fragments.h"
 #include "transforms/framework/transformcommon.h"
 
+#include "controller/messages/workscope.h"
 #include "controller/values/pvalue.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
@@ -64,6 +65,18 @@ void rebuild(IEDLClassFactory* factory, const CRenderPlan& plan, const std::vect
         else
             unit.node->parentNode()->extractChild(unit.node);
     }
+}
+
+uint64_t wholeBudget() { return platform::work_budget().left(); }
+
+// The pictures spend what the budget of their page has left.
+std::shared_ptr<CPageWork> makeWorkOfPictures() {
+    const auto work = std::make_shared<CPageWork>();
+    const platform::work_budget* const page = CWorkScope::getBudget();
+    const uint64_t whole = wholeBudget(), left = page ? page->left() : whole;
+    work->done = whole - std::min(left, whole);
+    work->inputBytes = (left - std::min(left, whole)) / platform::work_budget::room_per_byte;
+    return work;
 }
 
 class CRendererTransform : public CTransform<IRendererTransform> {
@@ -174,7 +187,7 @@ private:
         const CRenderPlan plan =
             planRenderWork(getFactory(), settings, decisions, root, state.forNode(*root, {.clipBounds = true}));
         const auto* sharedWork = outer.note.get<std::shared_ptr<CPageWork>>();
-        const auto work = sharedWork ? *sharedWork : std::make_shared<CPageWork>();
+        const auto work = sharedWork ? *sharedWork : makeWorkOfPictures();
         rebuild(getFactory(), plan, executeRenderWork(settings, plan, hadTransparency, work),
                 settings.keepsText ? &m_hiddenText : nullptr);
         changed = true;
@@ -184,8 +197,15 @@ private:
     std::vector<Paths> executeRenderWork(const CRenderSettings& settings, const CRenderPlan& plan, bool hadTransparency,
                                          const std::shared_ptr<CPageWork>& work) {
         const shared_ptr<IProgressMonitor> monitor = IProgressMonitor::create(getAbort());
-        const CRenderContext context{getRoot(), settings, monitor, m_caches, hadTransparency, plan.fullPixels, work};
-        countWorkItems(context, plan);
+        const CSampling sampling = chooseSampling(settings, plan);
+        const CRenderContext context{getRoot(),       settings,        monitor, m_caches,
+                                     hadTransparency, plan.fullPixels, work,    sampling.across};
+        // These samples are finer than the pixels of most drawn pages, and need less room. What takes more is work of
+        // the page that the pictures are made for. The appearances of annotations are rendered one after the other, and
+        // thousands of them may lie in one place.
+        constexpr uint64_t samplesPerPixel = 10;
+        work->pixels = std::max(work->pixels.load(), sampling.samples / samplesPerPixel);
+        const uint64_t before = work->done, room = platform::work_budget(0, work->pixels).left() - wholeBudget();
         const CInks pageInks = settings.keepAllSpotInks ? findInks(getFactory(), plan.root) : CInks();
         std::vector<Paths> results(plan.items.size());
         const auto renderWorkItem = [&](size_t i) {
@@ -198,6 +218,8 @@ private:
             results[i] = render(context, content, plan.items[i].area);
         };
         runInParallel(results.size(), renderWorkItem, settings.useThreadPool);
+        const uint64_t done = work->done - before;
+        platform::work_scope::count(done - std::min(done, room));
         return results;
     }
 

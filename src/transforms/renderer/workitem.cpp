@@ -64,13 +64,6 @@ shared_ptr<IDOMImage> mergeSpots(IEDLClassFactory* factory, const shared_ptr<IDO
         factory, image, IDOMImageSpotMergerFilter::create(factory, target, true, {}, kept, {}, conversions));
 }
 
-// Pixels that are fine enough need no smoothing.
-uint8_t getSamplesAcross(uint32_t resolution) {
-    constexpr uint32_t samplesPerInch = 600, most = 4;
-    const uint32_t samples = std::min(samplesPerInch / resolution, most);
-    return samples > 1 ? uint8_t(samples) : 0;
-}
-
 CRenderedPicture renderScreened(const CRenderContext& context, CRenderJob& job,
                                 const shared_ptr<IDOMFixedPage>& content, const shared_ptr<IDOMFixedPage>& mask,
                                 const CRenderParameters& parameters) {
@@ -126,15 +119,18 @@ bool hashWorkItem(const CRenderContext& context, IDOMFixedPage& content, const C
     return hashNode(content, true, true, key) && (!group || hashNode(*group, true, false, key));
 }
 
-void countWorkItems(const CRenderContext& context, const CRenderPlan& plan) {
-    const CRenderSettings& settings = context.settings;
-    const double across = settings.smoothEdges ? std::max<int>(getSamplesAcross(settings.resolution), 1) : 1;
-    const double samples = across * across * settings.secondResolution / settings.resolution;
-    uint64_t pixels = 0;
+CSampling chooseSampling(const CRenderSettings& settings, const CRenderPlan& plan) {
+    const double stretch = double(settings.secondResolution) / settings.resolution;
+    double pixels = 0;
     for (const CRenderWorkItem& item : plan.items)
-        pixels += uint64_t(std::min(samples * item.area.width * item.area.height, mostPixels));
-    // The appearances of annotations are rendered one after the other, and thousands of them may lie in one place.
-    context.work->pixels = std::max(context.work->pixels.load(), pixels);
+        pixels += std::min(stretch * item.area.width * item.area.height, mostPixels);
+    // Pixels that are fine enough need no smoothing, and with those of a page that is miles wide it would take hours.
+    constexpr uint32_t samplesPerInch = 600, most = 4;
+    uint32_t across = settings.smoothEdges ? std::min(samplesPerInch / settings.resolution, most) : 1;
+    while (across > 1 && pixels * across * across > mostPixels)
+        --across;
+    across = std::max(across, 1u);
+    return {uint8_t(across), uint64_t(pixels * across * across)};
 }
 
 Rect toPageUnits(const CDOMIntRect& area, uint32_t resolution) {
@@ -212,7 +208,7 @@ CRenderedPicture renderPicture(const CRenderContext& context, const shared_ptr<I
     parameters.rectangle = toPageUnits(area, settings.resolution);
     parameters.width = columns;
     parameters.height = rows;
-    parameters.antiAliasing = settings.smoothEdges ? getSamplesAcross(settings.resolution) : 0;
+    parameters.antiAliasing = context.samplesAcross > 1 ? context.samplesAcross : 0;
     parameters.solidHairlines = settings.solidHairlines;
     parameters.colorSpace = settings.targetColorSpace;
     parameters.retainedSpots = spots.retained;
@@ -260,6 +256,7 @@ std::vector<shared_ptr<IDOMPathNode>> renderWorkItemAsImage(const CRenderContext
         const CDOMIntRect strip{area.x, area.y + top, area.width, std::min(rows, area.height - top)};
         uint64_t key = 0;
         const bool cacheable = settings.imageCacheBytes && hashWorkItem(context, *content, strip, key);
+        hashValue(context.samplesAcross, key);
         hashValue(columns, key); // The same strip is coarser as a part of a larger area.
         hashValue(cutToFullPixels(context, strip), key);
         CRenderedPicture picture;

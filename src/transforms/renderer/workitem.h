@@ -40,10 +40,15 @@ struct CRenderContext {
     bool pageHadTransparency;
     const DIZ::CDOMIntRect fullPixels;          // As in the plan.
     const std::shared_ptr<DIZ::CPageWork> work; // All pictures of the page share it.
+    const uint8_t samplesAcross;                // Each pixel is the mean of this many by this many samples.
 };
 
-// Tells the page's pictures how many samples those of the plan take, before any of them is drawn.
-void countWorkItems(const CRenderContext& context, const CRenderPlan& plan);
+// The pictures of a plan take so many samples in all.
+struct CSampling {
+    uint8_t across; // a pixel
+    uint64_t samples;
+};
+CSampling chooseSampling(const CRenderSettings& settings, const CRenderPlan& plan);
 // Returns a page with copies of the item's units and of the groups above them. The chosen units have nodeFlagMasked. Of
 // other forms only those parts are there that lie in the item's area, at this resolution.
 shared_ptr<DIZ::IDOMFixedPage> copyWorkItemContent(DIZ::IEDLClassFactory* factory, const CRenderPlan& plan,

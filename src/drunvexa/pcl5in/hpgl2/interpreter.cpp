@@ -1,5 +1,6 @@
 #include "drunvexa/pcl5in/hpgl2/interpreter.h"
 
+#include "controller/losses.h"
 #include "controller/text/ascii.h"
 #include "drunvexa/pcl5in/hpgl2/painting.h"
 #include "drunvexa/pcl5in/units.h"
@@ -114,6 +115,8 @@ eExit endPlot(const CPlotter& plotter, const CLastCommand& command) {
 eExit runCommands(CPlotter& plotter) {
     CJobReader& input = plotter.scanner.getInput();
     CLastCommand last;
+    constexpr int endOfLabel = 3, strayCodesOfDamage = 16;
+    int strayCodes = 0;
     for (uint32_t count = 1;; ++count) {
         const int c = input.get();
         if (c == CJobReader::endOfData)
@@ -131,6 +134,9 @@ eExit runCommands(CPlotter& plotter) {
                 return eExit::toNextPage;
         } else if (DIZ::isLetter(c)) {
             last.name = {};
+        } else if ((c < '\t' && c != endOfLabel) || c > '~') {
+            if (++strayCodes == strayCodesOfDamage)
+                DIZ::reportLoss(lossOfSense);
         }
         if (count % commandsBetweenAbortChecks == 0)
             plotter.context.checkAbort();

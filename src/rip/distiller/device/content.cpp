@@ -89,6 +89,8 @@ void dist_emit(dist_content& content, std::string_view text) {
     if (!text.empty())
         dist_end_shift(content);
     content.marked = content.state.has_content = true;
+    // The exec loop ends a job that has spent its budget.
+    static_cast<void>(rip_spend(content.ctx, text.size() * 2 * platform::work_budget::per_byte));
     content.data->write(text);
 }
 

@@ -43,6 +43,8 @@ void dist_filter_declare(dist_dict& stream, const dist_filter& filter) {
 
 rip_status dist_filter_apply(dist_state& state, dist_dict& stream, std::unique_ptr<dist_spool>& data,
                              const dist_filter& filter) {
+    constexpr uint64_t per_byte = 3 * platform::work_budget::per_byte;
+    RETURN_IF_FAILED(rip_spend(state.ctx, static_cast<uint64_t>(data->size()) * per_byte));
     auto encoded = std::make_unique<dist_spool>(state);
     dist_encoder encoder(state, *encoded);
     RETURN_IF_FAILED(encoder.open(filter));
