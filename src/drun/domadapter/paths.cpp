@@ -368,10 +368,12 @@ CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
         // Outlines have hundreds of points for a curve. But of a short line that is translucent or shows a pattern, a
         // file's readers draw one outline better than two parts.
         constexpr uint32_t longLine = 3000; // elements
-        const bool isPlain = brush.getBrushType() == eSolidColorBrush && !isComposited() &&
-                             brush.getOpacity() * getColorAlpha(brush) == 1;
+        const bool isSolid = brush.getBrushType() == eSolidColorBrush;
+        const bool isPlain = isSolid && !isComposited() && brush.getOpacity() * getColorAlpha(brush) == 1;
         const std::optional<eLineCap> cap = findPenCap(getStrokeStyle(path));
-        if (cap && (elements.size() > longLine || (m_page.output && isPlain))) {
+        // To draw a pattern, the engine would outline the line itself.
+        const bool isLong = elements.size() > longLine && (m_page.output || isSolid);
+        if (cap && (isLong || (m_page.output && isPlain))) {
             elements.clear();
             co_await strokeWithPen(path, brush, geometry, *cap);
             co_return;

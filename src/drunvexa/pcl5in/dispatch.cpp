@@ -434,7 +434,7 @@ bool lacksEnd(PCL5Context& context) {
         return false;
     const std::string end = context.getLastBytes(4);
     // DOS puts its mark (^Z) behind files that it joins. Pictures end with "ESC * r B" or C, plots put back their pen.
-    constexpr std::string_view usualEnds[] = {"\n", "\x1A", "*rB", "*rC", "*rbC", "SP;", "SP0;"};
+    constexpr std::string_view usualEnds[] = {"\n", "\x1A", "*rB", "*r0B", "*rC", "*r0C", "*rbC", "SP;", "SP0;"};
     return std::ranges::none_of(usualEnds, [&](std::string_view usual) { return end.ends_with(usual); });
 }
 

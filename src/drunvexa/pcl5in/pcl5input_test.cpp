@@ -159,6 +159,7 @@ TEST_F(Pcl5Input, anErrorIsToldAfterAllPages) {
                                      {"\033Ea\033%-12345X@PJL EOJ\n\033%-12345X", false},
                                      {"\033Ea\x1A", false}, // DOS has joined files
                                      {"\033Ea\033*rB", false},
+                                     {"\033Ea\033*r0C", false}, // as converters for old inkjets write it
                                      {"\033Ea\033%0BSP0;", false},
                                      {"a\033%0BBP;", true},
                                      {"\033Ea\033%0BBP;PG;", false},

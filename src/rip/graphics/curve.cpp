@@ -43,6 +43,21 @@ int32_t curve_line_count(const cubic& curve, float flatness) {
     return v > 1e6F ? 1001 : static_cast<int32_t>(std::ceil(std::sqrt(v)));
 }
 
+bool curve_ends_stray(const cubic& curve, int32_t lines, float flatness) {
+    const auto strays = [&](device_point end, device_point near, device_point far, device_point other_end) {
+        // The line goes from the end to the point at t, and the curve is farthest from it about halfway.
+        const auto from_end = [&](float t) {
+            const float s = 1 - t, b = 3 * s * s * t, c = 3 * s * t * t, d = t * t * t;
+            return device_point{b * (near.x - end.x) + c * (far.x - end.x) + d * (other_end.x - end.x),
+                                b * (near.y - end.y) + c * (far.y - end.y) + d * (other_end.y - end.y)};
+        };
+        const float t = 1 / static_cast<float>(lines);
+        const device_point to = from_end(t), middle = from_end(t / 2);
+        return std::fabs(to.x * middle.y - to.y * middle.x) > flatness * fast_hypot(to.x, to.y);
+    };
+    return strays(curve.p0, curve.c1, curve.c2, curve.p3) || strays(curve.p3, curve.c2, curve.c1, curve.p0);
+}
+
 int32_t curve_segment_count(const cubic& c, float flatness) {
     const float d1 = fast_hypot(c.c1.x - (2 * c.p0.x + c.p3.x) / 3, c.c1.y - (2 * c.p0.y + c.p3.y) / 3);
     const float d2 = fast_hypot(c.c2.x - (2 * c.p3.x + c.p0.x) / 3, c.c2.y - (2 * c.p3.y + c.p0.y) / 3);

@@ -15,6 +15,9 @@ struct cubic {
 
 // Returns how many lines the flatness asks for. A curve that needs more than 1000 is cut into ten parts first.
 int32_t curve_line_count(const cubic& curve, float flatness);
+// Says whether the first or the last of so many lines would leave the curve by more than the flatness. This happens
+// where a curve bends close to one end and then reaches far away: its points come there in great strides.
+bool curve_ends_stray(const cubic& curve, int32_t lines, float flatness);
 // Returns the part of the curve between two parameters.
 cubic curve_subdivide(const cubic& curve, float t0, float t1);
 // Returns how many pieces of equal parameter length follow the curve closely enough, from 1 to 100.
@@ -44,7 +47,7 @@ bool curve_flatten(const cubic& curve, float flatness, Line&& line, Needs&& need
     const int32_t n = cuts < most_cuts ? wanted : std::min(wanted, most_lines);
     if (n <= 1)
         return line(curve.p0, curve.p3);
-    if (n > most_lines) {
+    if (n > most_lines || (cuts < most_cuts && curve_ends_stray(curve, n, flatness))) {
         for (int i = 0; i < 10; ++i)
             if (!curve_flatten(curve_subdivide(curve, static_cast<float>(i) / 10, static_cast<float>(i + 1) / 10),
                                flatness, line, needs_detail, cuts + 1))

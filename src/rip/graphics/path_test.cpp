@@ -154,6 +154,27 @@ TEST_F(Path, anArchCrossesAWindowTwice) {
     EXPECT_EQ(curve_segment_count({{0, 0}, {1, 1}, {2, 2}, {3, 3}}, 0.2F), 1);
 }
 
+TEST_F(Path, curvesThatReachFarAwayAreSmoothWhereTheyBend) {
+    constexpr cubic far{{408, 143}, {387, 452}, {-4309, 655}, {-12929, 750}}, back{far.p3, far.c2, far.c1, far.p0};
+    constexpr float flatness = 1, step = 1e-4F;
+    for (const cubic& curve : {far, back}) {
+        float farthest = 0;
+        const auto measure = [&](device_point from, device_point to) {
+            const device_point middle{(from.x + to.x) / 2, (from.y + to.y) / 2};
+            float nearest = 1e6F;
+            for (float t = 0; t < 1; t += step) {
+                const device_point p = curve_subdivide(curve, t, 1).p0;
+                nearest = std::min(nearest, std::hypot(p.x - middle.x, p.y - middle.y));
+            }
+            if (middle.x > 0) // The points that are measured lie too far apart elsewhere.
+                farthest = std::max(farthest, nearest);
+            return true;
+        };
+        EXPECT_TRUE(curve_flatten(curve, flatness, measure));
+        EXPECT_LE(farthest, 2 * flatness);
+    }
+}
+
 TEST_F(Path, cachedRegionsMoveWithTheirPath) {
     system.max_upath_cache = 10000;
     ctx->params.max_upath_item = 1000;
