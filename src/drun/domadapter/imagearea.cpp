@@ -41,6 +41,11 @@ CPixelArea areaOf(const Rect& viewbox, const CSampleGrid& grid) {
     return a;
 }
 
+bool cutsSamples(const CPixelArea& a) {
+    constexpr double close = 0.01;
+    return std::max({a.x - a.x0, a.y - a.y0, a.x1 - a.x - a.width, a.y1 - a.y - a.height}) > close;
+}
+
 bool showsAllOf(const Rect& viewbox, const CSampleGrid& grid) {
     const CPixelArea a = areaOf(viewbox, grid);
     constexpr double close = 0.001;

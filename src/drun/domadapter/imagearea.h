@@ -24,6 +24,7 @@ struct CPixelArea {
 };
 
 CPixelArea areaOf(const Rect& viewbox, const CSampleGrid& grid);
+bool cutsSamples(const CPixelArea& area); // True if the viewbox takes only a part of some samples.
 bool showsAllOf(const Rect& viewbox, const CSampleGrid& grid);
 bool showsWholeImage(IEDLClassFactory* factory, const IDOMImageBrush& brush);
 bool landsOnSameArea(const IDOMImageBrush& one, const IDOMImageBrush& other);
