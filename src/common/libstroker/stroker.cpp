@@ -838,8 +838,8 @@ shared_ptr<IDOMPathGeometry> strokeGeometry(IEDLClassFactory* factory, IDOMPathG
 bool areDots(const CEDLVector<double>& dashes) {
     bool hasGaps = false;
     for (uint32_t i = 0; i < dashes.size(); ++i) {
-        if (dashes[i] > 0 &&
-            (i % 2 == 0 || dashes.size() % 2)) // In a pattern of odd length, gaps are dashes next time.
+        // In a pattern of odd length, gaps are dashes the next time.
+        if (dashes[i] > 0 && (i % 2 == 0 || dashes.size() % 2))
             return false;
         hasGaps |= dashes[i] > 0;
     }

@@ -400,6 +400,40 @@ TEST_F(DOMAdapterTest, paintsImages) {
     EXPECT_EQ(m_messages, "");
 }
 
+// The usual library takes a coefficient behind the last one of a block for the last one.
+TEST_F(DOMAdapterTest, codesThatNoEncoderWritesAreToldOfInJPEGImages) {
+    const std::string zeros(64, '\0'), ones(64, '\1');
+    const auto segment = [](char marker, const std::string& content) {
+        std::string text = "\xff";
+        text.push_back(marker);
+        text.push_back('\0');
+        text.push_back(char(content.size() + 2));
+        return text.append(content);
+    };
+    // Two gray blocks. The codes of coefficients are 0 for one behind 15 zeros, and 10 for the end of the block.
+    std::string head = "\xff\xd8";
+    head.append(segment('\xdb', zeros.substr(0, 1).append(ones)))
+        .append(segment('\xc0', std::string("\x08\0\x08\0\x10\x01\x01\x11\0", 9)))
+        .append(segment('\xc4', std::string("\0\x01", 2).append(zeros, 0, 16)))
+        .append(segment('\xc4', std::string("\x10\x01\x01").append(zeros, 0, 14).append("\xf1").append(zeros, 0, 1)))
+        .append(segment('\xda', std::string("\x01\x01\0\0\x3f\0", 6)));
+    const auto lossesOf = [&](const std::string& codes) {
+        const std::string file = std::string(head).append(codes).append("\xff\xd9");
+        const auto image = IDOMJPEGImage::create(
+            factory, IInputStream::createFromMemory(factory, file.data(), std::ssize(file), true, false));
+        const auto page = IDOMFixedPage::create(factory, 16, 8);
+        const Rect all{0, 0, 16, 8};
+        page->appendChild(IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, all),
+                                               IDOMImageBrush::create(factory, image, all, all)));
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        render(page);
+        return losses.describe();
+    };
+    EXPECT_EQ(lossesOf("\x4b"), std::vector<std::string>());
+    EXPECT_EQ(lossesOf("\x2a\xaf"), std::vector<std::string>{"A JPEG image is damaged; parts of it are wrong"});
+}
+
 TEST_F(DOMAdapterTest, aThresholdMakesGrayImagesBlackAndWhite) {
     const auto image = makeImage(IDOMColorSpaceDeviceGray::create(factory), 4, 1, 8, eECNone, {0, 190, 210, 255});
     auto page = IDOMFixedPage::create(factory, 4, 1);

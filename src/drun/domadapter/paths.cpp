@@ -72,7 +72,7 @@ void setStrokeParameters(rip_context* ctx, const IDOMPathNode& path, int32_t cap
     if (std::ranges::none_of(dashes, [unit](double length) { return static_cast<float>(length * unit) > 0; }))
         dashes.clear();
     double start = style.dashOffset;
-    if (cap == eCapFlat && style.miterStyle != eMiterBeveled && !dashes.empty())
+    if (cap == eCapFlat && style.miterStyle != eMiterBeveled && !dashes.empty() && !areDots(dashes))
         leaveOutDots(dashes, start);
     if (dashes.empty() && !gs.dash) {
         gs_stroke_margin(&gs);
