@@ -97,12 +97,13 @@ protected:
     }
 
     // A page of the same size, which the test fills in points.
-    template<class Fill> PDFFile writeNodes(Fill fill, const Settings& settings = {}, int height = 2) const {
+    template<class Fill>
+    PDFFile writeNodes(Fill fill, const Settings& settings = {}, int height = 2, eFormat format = eFormatPDF) const {
         const shared_ptr<IDocumentAssembly> assembly = open({.content = "", .height = height});
         const auto group = IDOMGroup::create(factory, Matrix{96.0 / 72, 0, 0, 96.0 / 72, 0, 0});
         fill(*group);
         assembly->getDocument(0)->getPage(0)->editContent()->appendChild(group);
-        return write(assembly, settings);
+        return write(assembly, settings, format);
     }
 
     shared_ptr<IDOMPathNode> box(const Rect& area, const shared_ptr<IDOMBrush>& brush) const {
@@ -828,6 +829,67 @@ TEST_F(PDFOutputPaint, alphaBecomesTheImagesSoftMask) {
     });
     EXPECT_EQ(written.picture(), "RR....../RR......");
     EXPECT_PRED_FORMAT2(IsSubstring, "smask", written.run("pdfimages -list \"$F\""));
+}
+
+// Each row of the page shows another part of the same eight blocks, and the last two rows parts that came before.
+TEST_F(PDFOutputPaint, partsOfAPictureThatOverlapAreShownFromTheWhole) {
+    constexpr int block = 4000;
+    std::vector<uint8_t> row;
+    for (const char colour : std::string("RGBRGBRG"))
+        for (int i = 0; i < block; ++i)
+            for (const char ink : {'R', 'G', 'B'})
+                row.push_back(colour == ink ? 255 : 0);
+    const std::vector<std::pair<int, int>> parts{{0, 5}, {1, 6}, {2, 8}, {3, 8}, {0, 7}, {0, 5}, {3, 8}};
+    const PDFFile written = writeNodes(
+        [&](IDOMGroup& page) {
+            for (size_t i = 0; i < parts.size(); ++i) {
+                const auto [first, end] = parts[i];
+                const Rect place{double(first), double(i), double(end - first), 1};
+                const auto part = picture(row, eECNone, place);
+                part->setViewbox({double(first) * block, 0, double(end - first) * block, 1});
+                page.appendChild(box(place, part));
+            }
+        },
+        {}, int(parts.size()));
+    // The middle of each block tells its colour. Readers mix those at the edges.
+    constexpr size_t dots = 10, width = 8 * dots;
+    const std::string image = written.run("pdftoppm -r 720 \"$F\"");
+    const size_t start = image.size() - 3 * width * parts.size() * dots;
+    std::string blocks;
+    for (size_t y = 0; y < parts.size(); ++y)
+        for (size_t x = 0; x < 8; ++x) {
+            const std::string pixel =
+                image.substr(start + 3 * ((y * dots + dots / 2) * width + x * dots + dots / 2), 3);
+            blocks += x == 0 && y > 0 ? "/" : "";
+            const auto level = [](char ink) { return static_cast<uint8_t>(ink); };
+            const auto [weakest, strongest] = std::ranges::minmax_element(pixel, {}, level);
+            blocks += level(*weakest) > 191 ? '.' : "RGB"[strongest - pixel.begin()];
+        }
+    EXPECT_EQ(blocks, "RGBRG.../.GBRGB../..BRGBRG/...RGBRG/RGBRGBR./RGBRG.../...RGBRG");
+    EXPECT_EQ(countOf(written.text(), "/Subtype /Image"), 4) << "The first three parts are written by themselves.";
+}
+
+// Decoding it for each place would take ten times as long as reading the samples again.
+TEST_F(PDFOutputPaint, aPictureIsDecodedOnceForAllPlacesOfAPostScriptPage) {
+    constexpr uint32_t side = 1000;
+    const shared_ptr<IEDLTempStoreObject> file = root->getTempStore()->createTempObject();
+    shared_ptr<IImageFrameWriter> writer;
+    const auto image =
+        IDOMPNGImage::createWriterAndImage(factory, writer, IDOMColorSpacesRGB::create(factory), side, side, 8, 96, 96,
+                                           false, file->createReader(true), file->createWriter());
+    for (uint32_t y = 0; y < side; ++y)
+        writer->writeScanLine(std::vector<uint8_t>(3 * side, uint8_t(y)).data(), 3 * side);
+    writer->flush();
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "300000000");
+    const PDFFile written = writeNodes(
+        [&](IDOMGroup& page) {
+            for (int i = 0; i < 100; ++i) {
+                const Rect place{i % 8 * 1.0, 0, 1, 2};
+                page.appendChild(box(place, IDOMImageBrush::create(factory, image, emptyRect, place)));
+            }
+        },
+        {}, 2, eFormatPostScript);
+    EXPECT_EQ(written.messages, "");
 }
 
 // Each mask shows two marks through the one before. If every use had a mask of its own, the file would never end.

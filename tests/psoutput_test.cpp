@@ -414,10 +414,10 @@ TEST_F(PSOutput, anImageThatComesAgainIsWrittenOnce) {
     EXPECT_EQ(countOf(write(pages), "%%BeginData"), 35);
 }
 
-// It is read anew for each place.
+// Its samples are kept, but read anew for each place.
 TEST_F(PSOutput, aLargeImageMayNotComeAgainForHours) {
     const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000000");
-    for (const int places : {120, 1200}) {
+    for (const int places : {120, 3000}) {
         CEDLString marks;
         for (int i = 0; i < places; ++i)
             marks += "q 4 0 0 2 0 0 cm /I Do Q ";

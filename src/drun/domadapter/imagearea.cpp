@@ -41,6 +41,11 @@ CPixelArea areaOf(const Rect& viewbox, const CSampleGrid& grid) {
     return a;
 }
 
+bool cutsSamples(const CPixelArea& a) {
+    constexpr double close = 0.01;
+    return std::max({a.x - a.x0, a.y - a.y0, a.x1 - a.x - a.width, a.y1 - a.y - a.height}) > close;
+}
+
 bool showsAllOf(const Rect& viewbox, const CSampleGrid& grid) {
     const CPixelArea a = areaOf(viewbox, grid);
     constexpr double close = 0.001;
@@ -82,8 +87,8 @@ shared_ptr<IDOMImage> imageWithProfile(IEDLClassFactory* factory, const IDOMImag
     return image->substituteColorSpace(factory, space);
 }
 
-const IDOMImage* originOf(const shared_ptr<IDOMImage>& image) {
-    const IDOMImage* origin = image.get();
+IDOMImage* originOf(const shared_ptr<IDOMImage>& image) {
+    IDOMImage* origin = image.get();
     for (;;) {
         if (const auto* cached = dynamic_cast<const IDOMCachedImage*>(origin))
             origin = cached->getSourceImage().get();

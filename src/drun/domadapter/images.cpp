@@ -13,6 +13,7 @@
 #include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/imagerows.h"
+#include "drun/domadapter/jpegdamage.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/reducedmask.h"
 #include "drun/engineterms.h"
@@ -35,6 +36,8 @@ namespace DIZ::domadapter {
 namespace {
 
 constexpr uint64_t perConvertedByte = 1;
+// A written page decodes most images once, and needs no samples afterwards. It keeps those that it opens again.
+constexpr uint32_t usesUntilKept = 2;
 
 // Returns about how many nanoseconds it takes to decode so many pixels. The bytes are those of the samples that are
 // read: where colours were converted, a scan has many more of them than its data, and they cost far less.
@@ -67,6 +70,12 @@ bool wasUsed(CPageContext& page, const shared_ptr<IDOMImage>& image, uint64_t by
     return false;
 }
 
+// Returns what a written page knows of the image, or null if it can't be told from others.
+CPageContext::CWrittenSamples* writtenSamplesOf(CPageContext& page, IDOMImage& image) {
+    uint64_t key = 0;
+    return image.hash(key) ? &page.findings.writtenSamples[key] : nullptr;
+}
+
 // This is the work that reading a row takes. A sheet of labels reads gigabytes of kept samples in a second, but
 // decoding them for each label would take minutes.
 struct CRowWork {
@@ -83,7 +92,13 @@ struct CRowWork {
         if (page.output) { // The rows may be made of a far finer image. The device counts how it compresses them.
             const uint64_t all = frame.getSourceBytes(), bytes = all / std::max(frame.getHeight(), 1U);
             const uint64_t pixels = frame.getWidth() * bytes / std::max<uint64_t>(frame.getRowBytes(), 1);
-            const uint64_t work = perKeptRow + (wasUsed(page, image, all) ? bytes : workToDecode(image, pixels, bytes));
+            const bool isUsed = wasUsed(page, image, all);
+            const CPageContext::CWrittenSamples* const samples = writtenSamplesOf(page, *image);
+            if (isUsed && samples && samples->kept && samples->uses > usesUntilKept && frame.isRandomAccess())
+                return {perKeptRow + frame.getRowBytes() / keptBytesInUnit, 0};
+            // What the decoder of a PDF image gave is kept, but not what filters made of it.
+            const bool isDecoded = isUsed && dynamic_cast<const IDOMPDFImage*>(originOf(image));
+            const uint64_t work = perKeptRow + (isDecoded ? bytes : workToDecode(image, pixels, bytes));
             return {work, work};
         }
         const uint64_t bytes = frame.getRowBytes();
@@ -131,6 +146,22 @@ shared_ptr<IDOMImage> keptImage(CPageContext& page, IDOMImage& source, F&& make,
     return dynamicCast<IDOMImage>(kept.image);
 }
 
+// An image that the page opens again is decoded into a cached image, of which all later places read the rows.
+shared_ptr<IImageFrame> openWrittenFrame(CPageContext& page, const shared_ptr<IDOMImage>& image) {
+    CPageContext::CWrittenSamples* const samples = page.cachesImages ? writtenSamplesOf(page, *image) : nullptr;
+    if (!samples || ++samples->uses < usesUntilKept)
+        return image->getImageFrame(page.factory);
+    if (!samples->kept) {
+        const shared_ptr<IImageFrame> frame = image->getImageFrame(page.factory);
+        // The strips of a damaged TIFF file are read each by itself, and kept rows would end at the first lost one.
+        const bool isSoundTIFF = samples->isSound && dynamic_cast<const IDOMTIFFImage*>(originOf(image));
+        if (!frame || (frame->isRandomAccess() && !isSoundTIFF))
+            return frame;
+        samples->kept = IDOMCachedImage::create(page.factory, image, true, true);
+    }
+    return dynamicCast<IDOMImage>(samples->kept)->getImageFrame(page.factory);
+}
+
 // Frames that are costly to open again are decoded once for all bands. All marks of the page that show the same picture
 // share one cached image, which answers from its record, so that the file isn't opened to ask for its size and colours.
 shared_ptr<IImageFrame> openFrame(CPageContext& page, const shared_ptr<IDOMImage>& image) {
@@ -155,9 +186,10 @@ shared_ptr<IImageFrame> openFrame(CPageContext& page, const shared_ptr<IDOMImage
                 throw;
         }
     if (!frame)
-        frame = image->getImageFrame(factory);
+        frame = page.output ? openWrittenFrame(page, image) : image->getImageFrame(factory);
     if (!frame)
         throw CEngineFailure{rip_status::typecheck};
+    reportDamagedJPEG(image);
     // Readers that smooth an image would draw the colours beneath its mask into the edges.
     if (page.output && page.output->dilateMaskedImages && frame->getBitsPerComponent() == 8 &&
         frame->hasExtraChannel() && !frame->hasAlpha())
@@ -280,6 +312,7 @@ struct CImageParts {
     shared_ptr<IImageFrame> picture, mask; // a mask of its own
     shared_ptr<IDOMImage> source;          // the brush's
     shared_ptr<IDOMImage> shown;           // the picture's, or a stencil's
+    shared_ptr<IDOMImage> decoded;         // has the picture's samples, in the space that its brush names
     size_t maskChannel = 0;                // of the mask, or of the picture
     bool inPicture = false, soft = false, interpolates = false, maskInterpolates = false;
     bool maskFitsPixels = false; // A sample of it is a pixel of the device.
@@ -305,7 +338,8 @@ struct CImageParts {
             fill = static_cast<const IDOMMaskedBrush&>(brush).getSubBrush();
             if (fill && fill->getBrushType() == eImageBrush) {
                 inner = dynamicCast<IDOMImageBrush>(fill);
-                picture = openFrame(page, imageWithProfile(page.factory, *inner));
+                decoded = imageWithProfile(page.factory, *inner);
+                picture = openFrame(page, decoded);
                 // Any other picture is a pattern that the mask is filled with.
                 if (inner->getTileMode() == eTileNone && !picture->hasExtraChannel() &&
                     showsAllOf(brush.getViewbox(), CSampleGrid::of(*mask)) &&
@@ -318,8 +352,8 @@ struct CImageParts {
                 }
             }
         } else {
-            picture = openFrame(
-                page, withoutNeedlessSamples(page, imageWithProfile(page.factory, brush), brush, toDevice, viewbox));
+            decoded = imageWithProfile(page.factory, brush);
+            picture = openFrame(page, withoutNeedlessSamples(page, decoded, brush, toDevice, viewbox));
             inPicture = picture->hasExtraChannel();
             maskChannel = picture->getNumChannels() - 1U;
             soft = picture->hasAlpha();
@@ -338,13 +372,6 @@ struct CImageParts {
         check(shown->isRenderedImage() ? dev_ask<control::image_rendered_begin>(ctx)
                                        : dev_ask<control::image_rendered_end>(ctx));
         check(fragmented ? dev_ask<control::image_fragmented_begin>(ctx) : dev_ask<control::image_fragmented_end>(ctx));
-    }
-
-    // Whether the viewbox takes only a part of some samples.
-    bool cutsSamples() const {
-        const CPixelArea a = areaOf(viewbox, CSampleGrid::of(picture ? *picture : *mask));
-        constexpr double close = 0.01;
-        return std::max({a.x - a.x0, a.y - a.y0, a.x1 - a.x - a.width, a.y1 - a.y - a.height}) > close;
     }
 
     // Returns false when nothing of it shows. The outline is the caller's.
@@ -565,7 +592,8 @@ CPaintTask sendRows(rip_context* ctx, image_record& image, const CImageParts& pa
     std::optional<CRowReader>& mask = source.mask;
     const auto column = static_cast<size_t>(parts.column), maskColumn = static_cast<size_t>(parts.maskColumn);
     const auto width = static_cast<size_t>(parts.width), maskWidth = static_cast<size_t>(parts.maskWidth);
-    const CRowWork work = picture ? CRowWork::of(page, parts.shown, *parts.picture) : CRowWork();
+    const shared_ptr<IDOMImage>& decoded = page.output ? parts.decoded : parts.shown;
+    const CRowWork work = picture ? CRowWork::of(page, decoded, *parts.picture) : CRowWork();
     const CRowWork maskWork = mask ? CRowWork::of(page, parts.source, *parts.mask) : CRowWork();
     uint64_t workSkipped = 0; // It is spent with the next row that shows.
     std::vector<uint8_t> samples, bits;
@@ -726,10 +754,11 @@ CPaintTask CImages::paintRows(IDOMImageBrush& brush, const CColorManagement& man
         parts.reuseKey = reuseKeyOf(*m_page.output, brush);
     if (parts.soft)
         reportMissing("soft edges of images");
-    const CPlace place =
-        m_space.enter(Matrix(), parts.cutsSamples() ? IDOMPathGeometry::createFromRect(m_page.factory, parts.viewport,
-                                                                                       true, parts.transform)
-                                                    : nullptr);
+    const CSampleGrid grid = CSampleGrid::of(parts.picture ? *parts.picture : *parts.mask);
+    const CPlace place = m_space.enter(
+        Matrix(), cutsSamples(areaOf(parts.viewbox, grid))
+                      ? IDOMPathGeometry::createFromRect(m_page.factory, parts.viewport, true, parts.transform)
+                      : nullptr);
     if (!m_space.clipIsEmpty())
         co_await sendImage(brush, parts, management);
     co_await m_space.leave(place);
@@ -787,6 +816,9 @@ CPaintTask CImages::sendImage(const IDOMImageBrush& brush, CImageParts& parts, c
     co_await engine(status);
     if (!image.skip_data)
         co_await sendRows(m_ctx, image, parts, rows, writer ? &*writer : nullptr);
+    if (m_page.output && parts.picture && uint32_t(parts.height) == parts.picture->getHeight())
+        if (CPageContext::CWrittenSamples* const samples = writtenSamplesOf(m_page, *parts.decoded))
+            samples->isSound = rows.losses.isEmpty();
     const rip_status ended = send_image_end(m_ctx);
     if (ended == rip_status::limitcheck && m_page.output && !m_page.writesPostScript()) {
         reportLossOf(lossImageLeftOut, originOf(parts.source));

@@ -8,6 +8,7 @@
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "controller/values/edlhash.h"
+#include "dom/domclone.h"
 #include "dom/domhashing.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/contentdetails.h"
@@ -86,11 +87,14 @@ CWrittenImage::CWrittenImage(CPageContext& page, const shared_ptr<IDOMImageBrush
     }
 }
 
-// Tells the image from others, wherever it is placed; 0: it can't be told.
+// Tells the image from others, wherever it is placed; 0: it can't be told. What a viewbox cuts off isn't written,
+// unless the image is encoded: such data can't be cut.
 uint64_t CWrittenImage::getKey(bool asSoftMask) const {
     uint64_t key = picture ? domHashImageBrush(*painted) : 0;
-    if (!isWhole || (picture ? key == 0 : !mask->getImageSource()->hash(key)))
+    if ((!isWhole && isEncoded()) || (picture ? key == 0 : !mask->getImageSource()->hash(key)))
         return 0;
+    if (!isWhole && !picture)
+        hashRect(mask->getViewbox(), key);
     hashValue(std::array{asSoftMask, !picture, placed().getInterpolate()}, key);
     hashValue(softMaskNumber, key);
     hashValue(
@@ -111,6 +115,36 @@ void CWrittenImage::announce(rip_context* ctx) const {
         check(dev_ask<control::adapter_image_dictionary>(ctx, toEngine(entries.get())));
     if (maskEntries)
         check(dev_ask<control::adapter_mask_dictionary>(ctx, toEngine(maskEntries.get())));
+}
+
+// Pages may show many parts of a large picture. The first parts are written by themselves, and so are all parts that
+// lie side by side. But once they have more samples than two of the whole, they must overlap, and the whole takes less
+// room than the next ones would. Returns the brush that shows all of the picture then, and otherwise null.
+static shared_ptr<IDOMImageBrush> findWholePicture(CPageContext& page, IDOMImageBrush& part) {
+    constexpr uint64_t mostTimes = 2;
+    uint64_t key = 0;
+    const uint64_t keyOfPart = domHashImageBrush(part);
+    if (part.getBrushType() != eImageBrush || keyOfPart == 0 || !part.getImageSource()->hash(key))
+        return nullptr;
+    const CSampleGrid grid = CSampleGrid::of(page.factory, *part.getImageSource());
+    const Rect box = part.getViewbox(), port = part.getViewport();
+    const CPixelArea area = areaOf(box, grid);
+    COutputState::CWrittenParts& parts = page.output->imageParts[key];
+    if (!(area.width > 0) || !(area.height > 0) || parts.keys.contains(keyOfPart))
+        return nullptr;
+    const uint64_t samples = uint64_t(area.x1 - area.x0) * uint64_t(area.y1 - area.y0);
+    if (parts.samples + samples <= mostTimes * grid.width * grid.height) {
+        parts.samples += samples;
+        parts.keys.insert(keyOfPart);
+        return nullptr;
+    }
+    const double unitsAcross = box.width / area.width, unitsDown = box.height / area.height;
+    const double sx = port.width / box.width, sy = port.height / box.height;
+    const Rect all{0, 0, grid.width * unitsAcross, grid.height * unitsDown};
+    const shared_ptr<IDOMImageBrush> whole = cloneObject(part, page.factory);
+    whole->setViewbox(all);
+    whole->setViewport({port.x - box.x * sx, port.y - box.y * sy, all.width * sx, all.height * sy});
+    return showsWholeImage(page.factory, *whole) ? whole : nullptr;
 }
 
 shared_ptr<DrunVexa::IPDFObject> getPermittedEntries(const shared_ptr<DrunVexa::IPDFObject>& object,
@@ -146,6 +180,16 @@ CPaintTask CImages::writeImage(shared_ptr<IDOMImageBrush> brush, CColorManagemen
     CWrittenImage& image = *opened;
     if (!image.isWhole && role != eImageRole::painted) // only a clip could hide the rest
         image.encodedPicture.reset();
+    if (!image.isWhole && role == eImageRole::painted && !image.isEncoded())
+        if (const shared_ptr<IDOMImageBrush> whole = findWholePicture(m_page, *brush)) {
+            const CPlace place =
+                m_space.enter(Matrix(), IDOMPathGeometry::createFromRect(m_page.factory, brush->getViewport(), true,
+                                                                         brush->getTransform()));
+            if (!m_space.clipIsEmpty())
+                co_await writeImage(whole, management);
+            co_await m_space.leave(place);
+            co_return;
+        }
 
     // The images that this one refers to come first.
     if (role == eImageRole::painted && !(m_page.job_flags & dom_pdf_a))
@@ -222,19 +266,27 @@ CPaintTask CImages::sendWholeImage(CWrittenImage& image, CColorManagement manage
     }
     sendTransparency();
 
+    // An image that was written before has only the samples that show.
+    const bool isCut = number >= 0 && !image.isWhole;
     const Rect viewport = brush.getViewport();
     const double sx = viewport.width / area.width, sy = viewport.height / area.height;
-    const Matrix fromSamples{sx, 0, 0, sy, viewport.x - area.x * sx, viewport.y - area.y * sy};
+    const int32_t column = isCut ? area.x0 : 0, row = isCut ? area.y0 : 0;
+    const Matrix fromSamples{sx, 0, 0, sy, viewport.x - (area.x - column) * sx, viewport.y - (area.y - row) * sy};
     dist_encoded_image encoded;
     image_record& record = encoded.image;
     record.kind = image.picture ? image_kind::image : image_kind::stencil;
     record.matrix = engineMatrix(concat(concat(fromSamples, brush.getTransform()), toMatrix(state().ctm)));
-    record.width = record.mask_width = static_cast<int32_t>(grid.width);
-    record.height = record.mask_height = static_cast<int32_t>(grid.height);
+    record.width = record.mask_width = isCut ? area.x1 - area.x0 : static_cast<int32_t>(grid.width);
+    record.height = record.mask_height = isCut ? area.y1 - area.y0 : static_cast<int32_t>(grid.height);
+    const auto outline = [&] {
+        return IDOMPathGeometry::createFromRect(m_page.factory, viewport, true, brush.getTransform());
+    };
     if (number >= 0) {
         record.ncomps = space ? space->getNumComponents() : 0;
         adapter_image_repeat repeat{number, &record};
+        const CPlace place = m_space.enter(Matrix(), cutsSamples(area) ? outline() : nullptr);
         co_await engine(dev_ask<control::adapter_reuse>(m_ctx, repeat));
+        co_await m_space.leave(place);
         co_return;
     }
 
@@ -248,10 +300,7 @@ CPaintTask CImages::sendWholeImage(CWrittenImage& image, CColorManagement manage
             co_return;
         record.mask_interpolate = m_page.interpolates(*image.mask);
     }
-    const CPlace place =
-        m_space.enter(Matrix(), image.isWhole ? nullptr
-                                              : IDOMPathGeometry::createFromRect(m_page.factory, viewport, true,
-                                                                                 brush.getTransform()));
+    const CPlace place = m_space.enter(Matrix(), image.isWhole ? nullptr : outline());
     record.colour = space ? &state().colour : nullptr;
     const rip_status status = dev_ask<control::image_encoded>(m_ctx, encoded);
     refused = status == rip_status::handled;

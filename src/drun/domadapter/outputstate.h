@@ -10,6 +10,7 @@
 #include <memory>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 namespace rip {
@@ -33,7 +34,13 @@ struct COutputState {
 
     // ----- the adapter's own
     uint64_t pagesBegun = 0;
-    std::unordered_map<uint64_t, int32_t> imageNumbers;          // This has the device's number for each image key.
+    std::unordered_map<uint64_t, int32_t> imageNumbers; // This has the device's number for each image key.
+    // A picture of which a PDF job writes parts.
+    struct CWrittenParts {
+        std::unordered_set<uint64_t> keys; // These tell the parts from each other.
+        uint64_t samples = 0;              // The parts have so many together.
+    };
+    std::unordered_map<uint64_t, CWrittenParts> imageParts;
     std::unordered_map<uint64_t, rip::dist_form*> capturedForms; // The keys are made of the forms' ids.
     // Paths that are resources are known by the hash of their look.
     std::unordered_map<uint64_t, rip::dist_form*> geometryForms;

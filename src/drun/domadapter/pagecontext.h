@@ -127,6 +127,11 @@ struct CPageContext : rip::dom_globals {
         // Such a cell is painted as it looks in the pattern's colour. The keys are the colours' hashes.
         std::map<uint64_t, shared_ptr<IDOMNode>> colored;
     };
+    struct CWrittenSamples {
+        uint32_t uses = 0;          // The image was opened so often.
+        bool isSound = false;       // All its rows were read, and none of them was damaged.
+        shared_ptr<IRCObject> kept; // This image has the samples, if it is used again.
+    };
     struct CFindings {
         domadapter::CSplitGradient lastGradient;
         std::unordered_map<std::string, CBrushMask> writtenMasks; // See CCompositing::findWrittenMask.
@@ -138,8 +143,9 @@ struct CPageContext : rip::dom_globals {
         std::map<const IDOMNode*, bool> groupsWithOtherInks; // than those of their own space
         // This many marks got a part of a pattern's cell. The keys are those that the patterns would have as a whole.
         std::unordered_map<std::string, int> partsOfPatterns;
-        std::unordered_map<const IDOMForm*, Rect> symbols; // See CUserSpace::isLooseBox.
-        std::unordered_set<uint64_t> imagesWithRoom;       // See CImages::makeRoomFor.
+        std::unordered_map<const IDOMForm*, Rect> symbols;            // See CUserSpace::isLooseBox.
+        std::unordered_set<uint64_t> imagesWithRoom;                  // See CImages::makeRoomFor.
+        std::unordered_map<uint64_t, CWrittenSamples> writtenSamples; // The keys are the hashes of the images.
     };
     CFindings findings;
 };

@@ -112,15 +112,18 @@ private:
 class subsampler final : public downsampler {
 public:
     using downsampler::downsampler;
+    bool looks_at_next() const override { return is_in_middle(); }
 
 private:
     enum class choice : uint8_t { none, hidden, other, wanted }; // The later ones are better.
     std::vector<choice> choices = std::vector<choice>(static_cast<size_t>(target.width));
     std::vector<uint32_t> chosen = std::vector<uint32_t>(target.row_samples());
 
+    bool is_in_middle() const {
+        return rows_taken == std::max(std::lround((rows_made + 0.5) * vstep) - 1, std::lround(rows_made * vstep));
+    }
     void add(const uint8_t* row, const uint8_t* painted) override {
-        const long middle = std::max(std::lround((rows_made + 0.5) * vstep) - 1, std::lround(rows_made * vstep));
-        const bool in_middle = rows_taken == middle;
+        const bool in_middle = is_in_middle();
         if (in_middle || painted)
             choose(row, painted, in_middle);
         if (!is_last_row())

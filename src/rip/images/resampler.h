@@ -24,6 +24,8 @@ public:
     // Takes the next source row. The bytes are not needed after the call. Pixels whose bit in `painted` is clear are
     // hidden by the image's mask: averages and interpolation leave their colours out. A null `painted` hides none.
     virtual void take(const uint8_t* row, const uint8_t* painted) = 0;
+    // False if the next source row only counts, unless a mask hides some of its pixels.
+    virtual bool looks_at_next() const { return true; }
     // True while the rows taken so far make another output row.
     virtual bool ready() const = 0;
     // Gives that row. Its bytes stay valid until the next call.

@@ -310,7 +310,8 @@ public:
         if (rows.has_row && rows_taken++ < source.height) {
             // It is reduced anew for each place that shows it.
             constexpr uint64_t per_byte_read = 1;
-            RETURN_IF_FAILED(rip_spend(canvas.ctx, source.row_bytes() * per_byte_read));
+            if (!resampler || resampler->looks_at_next())
+                RETURN_IF_FAILED(rip_spend(canvas.ctx, source.row_bytes() * per_byte_read));
             const uint8_t* row = placed.bits == 16 && !has_wide_indices ? narrow(rows.row_data) : rows.row_data;
             if (resampler) {
                 for (resampler->take(row, nullptr); resampler->ready();)
