@@ -15,7 +15,9 @@
 #include "dom/documents/domtarget.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <optional>
 #include <unordered_map>
 
 namespace DIZ {
@@ -184,6 +186,15 @@ CEDLVector<IDOMGlyph::Data> CFontLibrary::flatten(const IDOMGlyphs::Data& run, c
     bool rightToLeft = run.bidiLevel & 1;
     bool italic = run.styleSimulations & IDOMGlyphs::eStyleItalic, bold = run.styleSimulations & IDOMGlyphs::eStyleBold;
 
+    // Letters come again and again, and all threads share the face's lock.
+    std::array<std::optional<IDOMGlyph::Data>, 32> measured;
+    const auto measure = [&](uint16_t index) -> const IDOMGlyph::Data& {
+        std::optional<IDOMGlyph::Data>& known = measured[index % measured.size()];
+        if (!known || known->glyphIndex != index)
+            known = face->getGlyphMetrics(index, run.sideways);
+        return *known;
+    };
+
     CEDLVector<IDOMGlyph::Data> result;
     auto add = [&](const CIndicesGlyph& entry, const CEDLU32String& text, bool hasText) {
         if (!entry.index && !hasText)
@@ -191,7 +202,7 @@ CEDLVector<IDOMGlyph::Data> CFontLibrary::flatten(const IDOMGlyphs::Data& run, c
         uint16_t index = entry.index ? *entry.index : getNamingFace().getGlyphForUnicode(text[0]);
         if (const uint32_t count = strict ? face->getNumGlyphs() : 0; count && index >= count)
             throwError(errFontProcessing);
-        IDOMGlyph::Data& glyph = result.emplace_back(face->getGlyphMetrics(index, run.sideways));
+        IDOMGlyph::Data& glyph = result.emplace_back(measure(index));
         double nominal = glyph.advance;
         glyph.characters = text;
         if (entry.advance) {
