@@ -110,7 +110,9 @@ TEST(Type42, glyphsArriveAfterDefinefont) {
          {"<< /CIDFontType 2 /sfnts" + shell + "/GlyphDirectory << 3" + literal(words({77, 5}) + square(200)) +
               ">> /MetricsCount 2 /CIDMap << 9 3 >> /FontMatrix matrix >> /F exch definefont cids <0009> dup width box",
           "77 5 0 205 200"},
-         {"{ << /sfnts [" + shell + "] >> type42 } fails << /sfnts [ <00> ] >> type42 (A) width", "invalidfont 0"}},
+         {"{ << /sfnts [" + shell + "] >> type42 } fails << /sfnts [ <00> ] >> type42 (A) width", "invalidfont 0"},
+         // A font that was damaged on its way costs its text, and not the job.
+         {"<< /sfnts" + withTables({{"head", std::string(54, 0)}}) + ">> type42 (A) width", "0"}},
         tools);
 }
 

@@ -262,6 +262,31 @@ TEST_F(DOMAdapterTest, dashesWithoutLengthOrEndAreASolidLine) {
     }
 }
 
+TEST_F(DOMAdapterTest, dashesWithoutLengthShowOnlyTheirCaps) {
+    const struct {
+        CEDLVector<double> dashes;
+        double offset;
+        eLineCap start, dash;
+        const char* pixels;
+    } cases[] = {
+        {{0, 2}, 0, eCapFlat, eCapFlat, "............"},         {{0, 2}, 0, eCapSquare, eCapFlat, ".#.........."},
+        {{0, 2}, 0, eCapSquare, eCapSquare, ".##..##..##."},     {{1, 1, 0, 1}, 0, eCapFlat, eCapFlat, "..##....##.."},
+        {{1, 1, 0, 1}, 0, eCapSquare, eCapFlat, ".###....##.."}, {{0, 1, 1, 1}, 0, eCapFlat, eCapFlat, "....##....##"},
+        {{0, 1, 1}, 0.5, eCapFlat, eCapFlat, "...####....#"}};
+    for (const auto& c : cases) {
+        auto page = IDOMFixedPage::create(factory, 12, 2);
+        const auto line = IDOMPathNode::createStroked(factory, path("M 2,1 L 12,1"), rgb(0, 0, 0));
+        line->setStrokeThickness(2);
+        line->setStrokeDashArray(c.dashes);
+        line->setStrokeDashOffset(c.offset);
+        line->setStrokeStartLineCap(c.start);
+        line->setStrokeEndLineCap(c.dash);
+        line->setStrokeDashCap(c.dash);
+        page->appendChild(line);
+        EXPECT_EQ(draw(page), std::string(c.pixels) + "\n" + c.pixels + "\n") << c.offset << c.start << c.dash;
+    }
+}
+
 TEST_F(DOMAdapterTest, onlyHairlinesNeedNoThickness) {
     for (const bool thin : {false, true}) {
         auto page = IDOMFixedPage::create(factory, 4, 1);
@@ -373,6 +398,40 @@ TEST_F(DOMAdapterTest, paintsImages) {
                               "rrrrbbbb....\n");
     }
     EXPECT_EQ(m_messages, "");
+}
+
+// The usual library takes a coefficient behind the last one of a block for the last one.
+TEST_F(DOMAdapterTest, codesThatNoEncoderWritesAreToldOfInJPEGImages) {
+    const std::string zeros(64, '\0'), ones(64, '\1');
+    const auto segment = [](char marker, const std::string& content) {
+        std::string text = "\xff";
+        text.push_back(marker);
+        text.push_back('\0');
+        text.push_back(char(content.size() + 2));
+        return text.append(content);
+    };
+    // Two gray blocks. The codes of coefficients are 0 for one behind 15 zeros, and 10 for the end of the block.
+    std::string head = "\xff\xd8";
+    head.append(segment('\xdb', zeros.substr(0, 1).append(ones)))
+        .append(segment('\xc0', std::string("\x08\0\x08\0\x10\x01\x01\x11\0", 9)))
+        .append(segment('\xc4', std::string("\0\x01", 2).append(zeros, 0, 16)))
+        .append(segment('\xc4', std::string("\x10\x01\x01").append(zeros, 0, 14).append("\xf1").append(zeros, 0, 1)))
+        .append(segment('\xda', std::string("\x01\x01\0\0\x3f\0", 6)));
+    const auto lossesOf = [&](const std::string& codes) {
+        const std::string file = std::string(head).append(codes).append("\xff\xd9");
+        const auto image = IDOMJPEGImage::create(
+            factory, IInputStream::createFromMemory(factory, file.data(), std::ssize(file), true, false));
+        const auto page = IDOMFixedPage::create(factory, 16, 8);
+        const Rect all{0, 0, 16, 8};
+        page->appendChild(IDOMPathNode::create(factory, IDOMPathGeometry::createFromRect(factory, all),
+                                               IDOMImageBrush::create(factory, image, all, all)));
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        render(page);
+        return losses.describe();
+    };
+    EXPECT_EQ(lossesOf("\x4b"), std::vector<std::string>());
+    EXPECT_EQ(lossesOf("\x2a\xaf"), std::vector<std::string>{"A JPEG image is damaged; parts of it are wrong"});
 }
 
 TEST_F(DOMAdapterTest, aThresholdMakesGrayImagesBlackAndWhite) {

@@ -87,8 +87,8 @@ shared_ptr<IDOMImage> imageWithProfile(IEDLClassFactory* factory, const IDOMImag
     return image->substituteColorSpace(factory, space);
 }
 
-const IDOMImage* originOf(const shared_ptr<IDOMImage>& image) {
-    const IDOMImage* origin = image.get();
+IDOMImage* originOf(const shared_ptr<IDOMImage>& image) {
+    IDOMImage* origin = image.get();
     for (;;) {
         if (const auto* cached = dynamic_cast<const IDOMCachedImage*>(origin))
             origin = cached->getSourceImage().get();

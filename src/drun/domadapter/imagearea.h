@@ -35,7 +35,7 @@ shared_ptr<IDOMImageBrush> withImage(IEDLClassFactory* factory, const IDOMImageB
 // Returns the brush's image. A profile that the brush names replaces the image's own, if it has as many channels.
 shared_ptr<IDOMImage> imageWithProfile(IEDLClassFactory* factory, const IDOMImageBrush& brush);
 // Returns the image that the document has. Its colours and its alpha are often drawn as two, but are damaged as one.
-const IDOMImage* originOf(const shared_ptr<IDOMImage>& image);
+IDOMImage* originOf(const shared_ptr<IDOMImage>& image);
 // Returns the work that reading a row takes beyond what the document's own data explain. The data of photographs and
 // scans explain all of it. Only those of huge blank images are too few.
 uint64_t findUnexplainedWorkOfRow(IEDLClassFactory* factory, IDOMImage& image, IImageFrame& frame);

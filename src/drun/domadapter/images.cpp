@@ -13,6 +13,7 @@
 #include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/imagerows.h"
+#include "drun/domadapter/jpegdamage.h"
 #include "drun/domadapter/outputstate.h"
 #include "drun/domadapter/reducedmask.h"
 #include "drun/engineterms.h"
@@ -188,6 +189,7 @@ shared_ptr<IImageFrame> openFrame(CPageContext& page, const shared_ptr<IDOMImage
         frame = page.output ? openWrittenFrame(page, image) : image->getImageFrame(factory);
     if (!frame)
         throw CEngineFailure{rip_status::typecheck};
+    reportDamagedJPEG(image);
     // Readers that smooth an image would draw the colours beneath its mask into the edges.
     if (page.output && page.output->dilateMaskedImages && frame->getBitsPerComponent() == 8 &&
         frame->hasExtraChannel() && !frame->hasAlpha())

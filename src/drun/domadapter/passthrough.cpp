@@ -11,6 +11,7 @@
 #include "drun/domadapter/painttask.h"
 #include "platform/workbudget.h"
 #include "rip/graphics/image.h"
+#include "rip/images/filters/codecs.h"
 #include "rip/kernel/domjob.h"
 
 namespace DIZ::domadapter {
@@ -207,6 +208,9 @@ dist_encoded_source CEncodedImage::readSource() {
 // Copying takes no look at the pixels. It is worth the time only where something may be damaged, and then decoding
 // tells whether it is.
 void CEncodedImage::reportDamage() const {
+    const bool isJPEG = m_filters.size() == 1 && m_filters[0].is_name("DCTDecode");
+    if (isJPEG && jpeg_examine({reinterpret_cast<const uint8_t*>(m_data.data()), m_data.size()}) != jpeg_health::sound)
+        return reportLossOf(lossImageCopied, m_image.get());
     if (!mayBeDamaged(m_filters, m_data))
         return;
     CLossReport losses;

@@ -403,6 +403,14 @@ TEST_F(XPSInput, whatADamagedPackageHasLostCostsNoMoreThanItself) {
     EXPECT_EQ(pagesOf(input()->open(shared_ptr<IInputStream>(memory(whole)))), "(1005)2||34|");
     EXPECT_EQ(pagesOf(input()->open(shared_ptr<IInputStream>(memory(lacking)))), "12||34|");
     EXPECT_EQ(pagesOf(input()->open(sequential(lacking))), "12||34|");
+
+    // The directory is sound, but a block is damaged in which the headers of both parts lie.
+    package.parts["/lost.otf"] = package.parts["/lost.png"] = "data";
+    CEDLString damaged = pack(package);
+    constexpr size_t nameInHeader = 30;
+    for (const char* name : {"lost.otf", "lost.png"})
+        damaged[damaged.find(name) - nameInHeader] = 0;
+    EXPECT_EQ(pagesOf(input()->open(shared_ptr<IInputStream>(memory(damaged)))), "12||34|");
 }
 
 // The reader of TIFF files leaps from their start to their directory, and back to the samples.

@@ -113,12 +113,25 @@ private:
         m_zip->setReadNotification(m_data.readNotification, m_data.readContext);
     }
 
+    // An entry whose own header is damaged is lost, and the package can do without it. Whoever needs the part tells it.
+    std::optional<ZipPart> openEntry(const CEDLString& name) {
+        try {
+            return m_zip->openPart(name);
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() != errInvalidZip)
+                throw;
+            if (!m_inputError)
+                m_inputError = std::current_exception();
+            return std::nullopt;
+        }
+    }
+
     void openPart(CXPSInputPart& part) override {
         openZip();
         // Entries should be named with percent-encoding, but not every writer knows.
-        std::optional<ZipPart> found = m_zip->openPart(part.name);
+        std::optional<ZipPart> found = openEntry(part.name);
         if (!found && part.name.find('%') != part.name.npos)
-            found = m_zip->openPart(xpsDecodePercents(part.name));
+            found = openEntry(xpsDecodePercents(part.name));
         if (!found)
             return;
         part.size = found->size;

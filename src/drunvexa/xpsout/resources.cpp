@@ -6,6 +6,7 @@
 #include "dom/resources/domfontopentype.h"
 #include "dom/resources/domiccprofile.h"
 #include "dom/resources/domimage.h"
+#include "drun/domadapter/jpegdamage.h"
 #include "transforms/framework/transform.h"
 
 using namespace DIZ;
@@ -87,8 +88,10 @@ CEDLString CXPSResources::addFont(const shared_ptr<IDOMFontOpenType>& font, uint
 
 CXPSPart* CXPSResources::createImagePart(const shared_ptr<IDOMImage>& image) {
     const shared_ptr<IDOMImage> file = findContentType(*image) ? image : m_imageEncoder->transform(image);
-    if (const char* contentType = file ? findContentType(*file) : nullptr)
+    if (const char* contentType = file ? findContentType(*file) : nullptr) {
+        domadapter::reportDamagedJPEG(file, true);
         return &createPart(file->getStream(), contentType, false);
+    }
     reportLossOf(lossImageLeftOut, image.get());
     return nullptr;
 }

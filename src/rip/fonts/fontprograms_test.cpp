@@ -638,6 +638,16 @@ TEST_F(FontPrograms, glyphsInAnyOrderKeepTheirOutlines) {
         EXPECT_EQ(face->outline(glyph)->points.size(), whole->outline(glyph)->points.size()) << glyph;
 }
 
+TEST_F(FontPrograms, glyphsWithPointsFarOutsideTheirBoxAreDamaged) {
+    for (const auto& [x, isSound] : {std::pair<uint8_t, bool>{0x01, true}, {0x70, false}, {0x90, false}}) {
+        const uint8_t glyph[] = {0, 1, 0, 0, 0, 0, 0, 9, 0, 9, // one contour in a box of nine units
+                                 0, 2, 0, 0, 1, 1, 1,          // three points on the curve
+                                 0, 0, x, 0, 0, 0, 0, 0, 0, 9, 0, 0};
+        std::vector<tt_point> points;
+        EXPECT_EQ(tt_read_points(glyph, points), isSound) << int{x};
+    }
+}
+
 TEST_F(FontPrograms, tablesAreAtLeastAsLongAsTheyMustBe) {
     std::vector<uint8_t> data = read("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
     const std::unique_ptr<face_program> whole(face_program::open(data));

@@ -5,6 +5,7 @@
 // bytes of a glyph are copied from them again whenever the glyph is asked for.
 #include "rip/fonts/dictprograms.h"
 #include "rip/fonts/entries.h"
+#include "rip/fonts/operators.h"
 #include "rip/fonts/truetype/font.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/losses.h"
@@ -63,6 +64,13 @@ public:
         if (const font_bytes cmap = tables()->table(sfnt_tag("cmap")); !cmap.empty() && cmap.size() < 4)
             rip_warn(ctx, "Font 'cmap' table length is invalid, ignoring.");
         return prepare_hints(ctx) ? rip_status::ok : rip_status::invalidfont;
+    }
+
+    // Says whether the font has outlines, but tables that make no sense.
+    bool is_damaged() const {
+        sfnt_file file;
+        return !truetype() && file.open(bytes, 0) && !file.table(sfnt_tag("glyf")).empty() &&
+               !file.table(sfnt_tag("loca")).empty();
     }
 
     uint32_t glyph_present(uint32_t glyph) override {
@@ -178,8 +186,14 @@ rip_status type42_program_of(rip_context* ctx, ps_dict* font, glyph_program*& pr
         return rip_status::ok;
     auto made = std::make_unique<type42_program>(ctx, font);
     const rip_status status = made->open(ctx, source);
-    if (!failed(status))
+    if (!failed(status)) {
         program = made.release();
+    } else if (status == rip_status::invalidfont && made->is_damaged()) {
+        // The font was sound when its driver wrote it. Its text is lost, but the job goes on.
+        rip_report_loss(ctx, loss_damaged_glyphs, font_text_entry(ctx, font, "FontName"_n));
+        program = new empty_program;
+        return rip_status::ok;
+    }
     return status;
 }
 

@@ -49,6 +49,18 @@ bool read_point_lists(font_bytes glyph, size_t at, std::span<tt_point> points) {
     return true;
 }
 
+// A glyph's header states the box around its points. Damaged data put some of them ems away from it, so that the glyph
+// would cover half the page.
+bool lies_in_its_box(font_bytes glyph, std::span<const tt_point> points) {
+    constexpr int32_t tolerance = 4096; // Even a glyph whose box is left empty stays within.
+    const int32_t left = sbe16_at(glyph, 2), bottom = sbe16_at(glyph, 4);
+    const int32_t right = sbe16_at(glyph, 6), top = sbe16_at(glyph, 8);
+    return std::ranges::all_of(points, [&](const tt_point& p) {
+        return p.x >= left - tolerance && p.x <= right + tolerance && p.y >= bottom - tolerance &&
+               p.y <= top + tolerance;
+    });
+}
+
 } // namespace
 
 std::unique_ptr<tt_font> tt_font::open(font_bytes data, int font, tt_glyph_source* source) {
@@ -148,7 +160,7 @@ bool tt_read_points(font_bytes glyph, std::vector<tt_point>& points, font_bytes*
         return false;
     };
 
-    if (!read_point_lists(glyph, at, {begin, count}))
+    if (!read_point_lists(glyph, at, {begin, count}) || !lies_in_its_box(glyph, {begin, count}))
         return damaged();
     int32_t last = -1;
     for (int32_t i = 0; i < contours; ++i) {

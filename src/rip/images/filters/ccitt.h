@@ -27,6 +27,10 @@ struct fax_reader {
 
 constexpr uint32_t fax_end_of_block = 0x001001; // These 24 bits end Group 4 data.
 
+// Behind a wrong bit, codes that are still in step need little mending. If more rows need it, the rest is left white:
+// it would cover the page with black.
+inline constexpr int32_t fax_most_mended_rows = 8;
+
 // Both return false at a code that makes no sense, and the row then has what came before it. A row may end early at an
 // end-of-line code.
 bool fax_decode_1d(fax_reader& in, int32_t columns, fax_row& row);

@@ -200,6 +200,34 @@ TEST_F(FaxFilters, aWrongBitCostsLittleOfARepairedPicture) {
     }
 }
 
+// Where the codes of a dense picture get out of step, mending row after row would fill the rest with black.
+TEST_F(FaxFilters, whatIsOutOfStepDoesNotBlackenThePicture) {
+    constexpr size_t row_bytes = 63, height = 600;
+    ps_dict* params = dict({-1, false, false, true, true}, row_bytes * 8, height);
+    bytes lines; // of small letters
+    std::mt19937 random(4);
+    for (size_t i = 0; i < row_bytes * height; ++i) {
+        const size_t x = i % row_bytes, y = i / row_bytes;
+        lines.push_back(y % 24 < 7 && x > 4 && x < 40 ? static_cast<uint8_t>(random() & random()) : uint8_t{0});
+    }
+    const bytes packed = encoded(lines, params);
+    ctx->params.repair_broken_pdf = true;
+    size_t black = 0, wrong = 0;
+    constexpr size_t trials = 50;
+    for (size_t i = 0; i < trials; ++i) {
+        bytes damaged = packed;
+        damaged[packed.size() / 4 + i] ^= 0x10;
+        const bytes rows = decoded(damaged, params);
+        for (size_t at = 0; at < lines.size(); ++at) {
+            black += static_cast<size_t>(std::popcount(lines[at]));
+            if (at < rows.size())
+                wrong += static_cast<size_t>(std::popcount(static_cast<uint8_t>(rows[at] & ~lines[at])));
+        }
+    }
+    EXPECT_LT(wrong, black / 3);
+    ps_unref(ctx, params);
+}
+
 TEST_F(FaxFilters, damagedDataEnd) {
     std::mt19937 random(6);
     for (int k : {-1, 0, 3}) {

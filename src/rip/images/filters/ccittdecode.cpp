@@ -76,7 +76,8 @@ private:
                             : fax_decode_2d(in, params.columns, reference, changes))) {
             const bool is_near_end = in.at + 32 > data.size() * 8;
             if (params.k < 0 && repairs && !is_near_end) {
-                ++damaged;
+                if (++damaged > fax_most_mended_rows)
+                    return fails("Bad data decoding 2D line");
                 in.at = start;
                 fax_mend_2d(in, params.columns, reference, changes);
                 return progress::row;

@@ -16,6 +16,11 @@ filter_create jbig2_filter_create;                                          // j
 filter_create jpx_filter_create;                                            // jpxdecode.cpp
 filter_create tiff_decode_create;                                           // tiffdecode.cpp
 
+// Tells what DCTDecode would find in a whole JPEG file. It needs no engine instance. A file that can't be decoded at
+// all counts as sound.
+enum class jpeg_health : uint8_t { sound, wrong_in_parts, cut_short };
+jpeg_health jpeg_examine(std::span<const uint8_t> file); // dctdecode.cpp
+
 // Makes an independent copy of a ReusableStreamDecode file at the same position, in global VM when `global` is
 // attr_global. Any other file is a typecheck.
 ps_value reusable_stream_copy(rip_context* ctx, ps_object* file, uint32_t global);

@@ -55,6 +55,23 @@ public:
         return step;
     }
 
+    // Goes through a whole file without a reader.
+    jpeg_health examine(std::span<const uint8_t> file) {
+        // Huge blank pictures take long, and have next to nothing that could be damaged.
+        constexpr size_t most_samples_per_byte = 1000;
+        const size_t samples_per_row_byte = static_cast<size_t>(subsample) * static_cast<size_t>(subsample);
+        data = file;
+        source_ended = true;
+        progress last = progress::row;
+        for (size_t samples = 0; last == progress::row && samples / most_samples_per_byte <= file.size();
+             samples += row.size() * samples_per_row_byte)
+            last = next_row();
+        if (spoiled)
+            return jpeg_health::wrong_in_parts;
+        const bool has_ended = last == progress::end || last == progress::needs_data;
+        return has_ended && started && next_line < promised_rows ? jpeg_health::cut_short : jpeg_health::sound;
+    }
+
 private:
     enum class at { markers, scan, image, end };
     // Encoders write some ten. Each scan goes over the whole image, however few bytes it has.
@@ -809,6 +826,11 @@ private:
 };
 
 } // namespace
+
+jpeg_health jpeg_examine(std::span<const uint8_t> file) {
+    constexpr int most = 8; // Only the codes matter, and small pictures take the least time beside them.
+    return dct_decoder(-1, false, false, most).examine(file);
+}
 
 ps_value dct_decode_create(rip_context* ctx, ps_value source, ps_value params) {
     int32_t transform = -1, blend = 0, picky = 0, subsample = 1;

@@ -433,25 +433,26 @@ size_t jbig2_decode_mmr(const jbig2_reader& from, jbig2_bitmap& bitmap) {
     const auto at_mark = [](const fax_reader& reader) { return reader.peek(24) == fax_end_of_block; };
     fax_row reference, row;
     size_t end = data.size() * 8;
-    bool is_damaged = false;
+    int32_t mended_rows = 0;
     for (int32_t y = 0; y < bitmap.height && in.at <= end && !at_mark(in); ++y) {
         from.let_others_in(bitmap.width);
         const size_t start = in.at;
         if (!fax_decode_2d(in, bitmap.width, reference, row)) {
-            if (!is_damaged) { // Codes out of step can run over the mark, into the data that follow.
+            if (mended_rows == 0) { // Codes out of step can run over the mark, into the data that follow.
                 fax_reader mark{data};
                 while (mark.at < end && !at_mark(mark))
                     ++mark.at;
                 end = mark.at;
             }
-            is_damaged = true;
+            if (++mended_rows > fax_most_mended_rows)
+                break;
             in.at = start;
             fax_mend_2d(in, bitmap.width, reference, row);
         }
         fax_paint(row, bitmap.width, true, {bitmap.row(y), bitmap.stride});
         std::swap(row, reference);
     }
-    if (is_damaged) {
+    if (mended_rows > 0) {
         in.at = end;
         if (from.has_wrong_bits)
             *from.has_wrong_bits = true;
