@@ -335,6 +335,20 @@ TEST_F(DistillerSDK, imagesWhoseDataWereCutOffAreTold) {
     }
 }
 
+// A disk's lost block reads as zeros, which are white space to the language.
+TEST_F(DistillerSDK, blocksOfZerosWithinAProgramAreTold) {
+    const std::string zeros(512, '\0'), page = "9 9 9 9 rectfill showpage ";
+    for (const auto& [job, isDamaged] : {std::pair{page + zeros + page, true},
+                                         {page + zeros, false},
+                                         {page + zeros + "%!PS\n" + page, false},
+                                         {page + "\n%%EOF\n" + zeros + page, false}}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        EXPECT_EQ(convert(job).messages, "");
+        EXPECT_EQ(!losses.isEmpty(), isDamaged) << testing::PrintToString(losses.describe());
+    }
+}
+
 // Programs take the end of broken data for that of all. These data are a stored block of eight bytes.
 TEST_F(DistillerSDK, compressedDataThatBreakOffAreToldWhoeverReadsThem) {
     const std::string filter = "currentfile /ASCIIHexDecode filter", flate = " /FlateDecode filter ",
