@@ -224,7 +224,9 @@ file_step filter_pass_damaged(rip_context* ctx, ps_file* file, ps_file*& unended
     file_step filled = file_step::failed;
     if (unended && unended != program)
         filled = pass_data(ctx, unended);
-    if (filled == file_step::failed && program && program != file && !has_spent_all) {
+    // Where text has lost its marker, the program goes on with the first characters that are no data.
+    const bool is_binary = !unended || unended == program || unended->body->name == "DCTDecode"_n;
+    if (filled == file_step::failed && is_binary && program && program != file && !has_spent_all) {
         unended = program;
         filled = pass_to_program_line(ctx, program);
     }
