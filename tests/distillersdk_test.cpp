@@ -335,6 +335,20 @@ TEST_F(DistillerSDK, imagesWhoseDataWereCutOffAreTold) {
     }
 }
 
+// A disk's lost block reads as zeros, which are white space to the language.
+TEST_F(DistillerSDK, blocksOfZerosWithinAProgramAreTold) {
+    const std::string zeros(512, '\0'), page = "9 9 9 9 rectfill showpage ";
+    for (const auto& [job, isDamaged] : {std::pair{page + zeros + page, true},
+                                         {page + zeros, false},
+                                         {page + zeros + "%!PS\n" + page, false},
+                                         {page + "\n%%EOF\n" + zeros + page, false}}) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        EXPECT_EQ(convert(job).messages, "");
+        EXPECT_EQ(!losses.isEmpty(), isDamaged) << testing::PrintToString(losses.describe());
+    }
+}
+
 // Programs take the end of broken data for that of all. These data are a stored block of eight bytes.
 TEST_F(DistillerSDK, compressedDataThatBreakOffAreToldWhoeverReadsThem) {
     const std::string filter = "currentfile /ASCIIHexDecode filter", flate = " /FlateDecode filter ",
@@ -362,6 +376,8 @@ TEST_F(DistillerSDK, programsGoOnBehindDamagedImagesWhoseEndIsMarked) {
     const std::string image = "4 4 8 [4 0 0 4 0 0] currentfile ", base85 = "/ASCII85Decode filter ",
                       rest = " showpage showpage";
     const std::string digits(9999, '0'); // more than is read at once
+    const std::string twoRows = "\xFF\xD8\xFF\xDB" + std::string("\0\x43\0", 3) + std::string(64, '\x11') +
+                                std::string("\xFF\xC0\0\x0B\x08\0\2\0\4\1\1\x11\0\xFF\xDA\0\x08\1\1\0\0\x3F\0\x2B", 24);
     const struct {
         std::string job;
         bool goesOn;
@@ -390,6 +406,9 @@ TEST_F(DistillerSDK, programsGoOnBehindDamagedImagesWhoseEndIsMarked) {
          true, "Compressed data is damaged; parts of it are wrong or missing"},
         {"/FlateDecode filter /f exch def { f 4 string readstring pop } image\noops" + rest, false},
         {"/FlateDecode filter image\noops" + rest, false},
+        // Nothing marks the end of these data, but a line that only programs have follows.
+        {"/FlateDecode filter image\noops" + digits + "\n%%Page: 1 1\n" + rest, true},
+        {"/DCTDecode filter image\n" + twoRows + " oops \ngrestore" + rest, true},
         {base85 + "image\n!!!!!!!!\x7f!!!!!" + rest + " 1 2 3 4 5 6 7 8 9 10 11 12 13 14 (~>)" + rest, false},
     };
     for (const auto& [job, goesOn, loss] : cases) {

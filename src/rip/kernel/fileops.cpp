@@ -271,14 +271,6 @@ rip_status op_currentfile(rip_context* ctx, ps_object*) {
 
 // ----- reading
 
-// Says whether the program that is running goes on behind the file's data.
-bool lies_in_program(rip_context* ctx, const ps_file* file) {
-    const ps_value program = ps_current_file(ctx);
-    while (file->body->kind == file_kind::decoder && ps_is_file(file->body->underlying))
-        file = ps_as_file(file->body->underlying);
-    return ps_is_file(program) && ps_as_file(program)->body == file->body;
-}
-
 // Fills the file's empty buffer. Damaged data within the program end like sound ones if their end can be found, so that
 // the program isn't lost with them.
 file_step fill_to_read(rip_context* ctx, ps_file* file, ps_file*& unended) {
@@ -287,7 +279,7 @@ file_step fill_to_read(rip_context* ctx, ps_file* file, ps_file*& unended) {
         if (step != file_step::failed)
             return step;
     }
-    if (!unended && !lies_in_program(ctx, file))
+    if (!unended && !filter_find_program(ctx, file))
         return file_step::failed;
     const file_step passed = filter_pass_damaged(ctx, file, unended);
     if (passed == file_step::end)

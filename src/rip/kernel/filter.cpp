@@ -17,17 +17,20 @@ namespace rip {
 
 file_step decode_filter::decode(rip_context* ctx, std::span<uint8_t>, size_t&) { return fail(ctx, "No data"); }
 
-file_step decode_filter::input(rip_context* ctx, int64_t n) {
+// Asks for at least n unread bytes in one piece.
+static file_step bring(rip_context* ctx, ps_file* file, int64_t n) {
     // Some sources return `ready` once for what they brought while we were waiting.
-    for (int idle = 0; source()->avail < n;) {
-        int64_t before = source()->avail;
-        if (file_step got = ps_file_fill(ctx, source_file()); got != file_step::ready)
+    for (int idle = 0; file->body->avail < n;) {
+        int64_t before = file->body->avail;
+        if (file_step got = ps_file_fill(ctx, file); got != file_step::ready)
             return got;
-        if (source()->avail <= before && ++idle > 1)
+        if (file->body->avail <= before && ++idle > 1)
             return file_step::end;
     }
     return file_step::ready;
 }
+
+file_step decode_filter::input(rip_context* ctx, int64_t n) { return bring(ctx, source_file(), n); }
 
 file_step decode_filter::fill(rip_context* ctx) {
     if (failed_before) {
@@ -135,13 +138,50 @@ void decode_filter::go_on_to_end() {
     faults_to_pass = 16;
 }
 
-// Finds the filter whose end marker tells where the program goes on, and makes it ready to be read up to there.
-static ps_file* find_end_of_damaged(rip_context* ctx, ps_file* file) {
+// Compressed data are as good as random, so that none of these lines turns up in them by chance. They are the comments
+// and operators that drivers write behind images, and the beginnings of another job.
+static constexpr std::string_view program_lines[] = {"%%EndData", "%%EndBinary", "%%Page",     "%%Trailer", "%%EOF",
+                                                     "grestore",  "showpage",    "%!PS-Adobe", "%-12345X"};
+
+// Returns where the first of them begins, or may begin if the text goes on.
+static size_t find_program_line(std::string_view text, bool is_all) {
+    constexpr std::string_view before_lines = "\r\n\x04\x1b";
+    for (size_t at = text.find_first_of(before_lines); at != text.npos; at = text.find_first_of(before_lines, at + 1)) {
+        const std::string_view rest = text.substr(at + 1);
+        for (const std::string_view line : program_lines)
+            if (rest.starts_with(line) || (!is_all && line.starts_with(rest)))
+                return at;
+    }
+    return text.size();
+}
+
+file_step filter_find_program_line(rip_context* ctx, ps_file* program, size_t& length) {
+    constexpr int64_t longest_line = 16;
+    const file_step got = bring(ctx, program, longest_line);
+    if (got == file_step::wait || got == file_step::failed)
+        return got;
+    const file_body& f = *program->body;
+    const auto unread = static_cast<size_t>(std::max<int64_t>(f.avail, 0));
+    length = find_program_line({reinterpret_cast<const char*>(f.ptr), unread}, got == file_step::end);
+    return length > 0 ? file_step::ready : file_step::end;
+}
+
+ps_file* filter_find_program(rip_context* ctx, ps_file* file) {
     const ps_value program = ps_current_file(ctx);
+    while (!ps_is_file(program) || ps_as_file(program)->body != file->body) {
+        if (file->body->kind != file_kind::decoder || !ps_is_file(file->body->underlying))
+            return nullptr;
+        file = ps_as_file(file->body->underlying);
+    }
+    return file;
+}
+
+// Finds the filter whose end marker tells where the program goes on, and makes it ready to be read up to there.
+static ps_file* find_end_of_damaged(ps_file* file, const ps_file* program) {
     ps_file* found = nullptr;
     for (; file->body->kind == file_kind::decoder; file = ps_as_file(file->body->underlying)) {
         const file_body& f = *file->body;
-        if (!ps_is_file(f.underlying) || (ps_is_file(program) && ps_as_file(program)->body == &f))
+        if (!ps_is_file(f.underlying) || file == program)
             break;
         // A JPEG image can be followed without being decoded, but only to its own end, not to that of a filter below
         // it.
@@ -155,16 +195,40 @@ static ps_file* find_end_of_damaged(rip_context* ctx, ps_file* file) {
     return found;
 }
 
-file_step filter_pass_damaged(rip_context* ctx, ps_file* file, ps_file*& unended) {
-    const bool has_spent_all = ctx->work.is_spent() || mem_was_excessive(ctx) || mem_was_short(ctx);
-    if (!unended && !has_spent_all)
-        unended = find_end_of_damaged(ctx, file);
-    if (!unended)
-        return file_step::failed;
+// Reads a filter's data to their end.
+static file_step pass_data(rip_context* ctx, ps_file* file) {
     file_step filled = file_step::ready;
     while (filled == file_step::ready) {
-        unended->body->take(std::max<int64_t>(unended->body->avail, 0));
-        filled = ps_file_fill(ctx, unended);
+        file->body->take(std::max<int64_t>(file->body->avail, 0));
+        filled = ps_file_fill(ctx, file);
+    }
+    return filled;
+}
+
+// Reads a program's file up to the next line that only a program has.
+static file_step pass_to_program_line(rip_context* ctx, ps_file* program) {
+    size_t length = 0;
+    file_step found = file_step::ready;
+    while (found == file_step::ready) {
+        program->body->take(static_cast<int64_t>(length));
+        found = filter_find_program_line(ctx, program, length);
+    }
+    return found == file_step::end && program->body->avail <= 0 ? file_step::failed : found;
+}
+
+file_step filter_pass_damaged(rip_context* ctx, ps_file* file, ps_file*& unended) {
+    const bool has_spent_all = ctx->work.is_spent() || mem_was_excessive(ctx) || mem_was_short(ctx);
+    ps_file* const program = filter_find_program(ctx, file);
+    if (!unended && !has_spent_all)
+        unended = find_end_of_damaged(file, program);
+    file_step filled = file_step::failed;
+    if (unended && unended != program)
+        filled = pass_data(ctx, unended);
+    // Where text has lost its marker, the program goes on with the first characters that are no data.
+    const bool is_binary = !unended || unended == program || unended->body->name == "DCTDecode"_n;
+    if (filled == file_step::failed && is_binary && program && program != file && !has_spent_all) {
+        unended = program;
+        filled = pass_to_program_line(ctx, program);
     }
     if (filled == file_step::wait)
         return filled;

@@ -128,10 +128,17 @@ bool filter_met_damage(const ps_file* file);
 bool filter_meets_damage_in_rest(rip_context* ctx, ps_file* file, int64_t most);
 // Says whether a file's data, or those that it is decoded from, broke off. Their readers take the end for that of all.
 bool filter_is_cut_short(const ps_file* file);
-// Reads on behind damaged data up to the marker of their end, where the program goes on, and closes the file. Returns
-// `end` then, and `failed` where there is no such marker. After `wait` it is to be called again. In between, `unended`
-// is the filter that looks for the marker: the file, or one that it is decoded from.
+// Reads on behind damaged data up to the marker of their end, where the program goes on, and closes the file. Without
+// such a marker, the program goes on at the next line that only a program has. Returns `end` then, and `failed` where
+// there is neither. After `wait` it is to be called again. In between, `unended` is the file that is searched: this
+// one, or one that it is decoded from.
 file_step filter_pass_damaged(rip_context* ctx, ps_file* file, ps_file*& unended);
+// Returns the running program's file if the file is it or is decoded from it, or null.
+ps_file* filter_find_program(rip_context* ctx, ps_file* file);
+// Counts the unread bytes of a program's file in front of the next line that only a program has, after bringing some if
+// necessary. Returns `end` where such a line or the end of the file comes next. Binary data that lack their end would
+// otherwise take the rest of the program.
+file_step filter_find_program_line(rip_context* ctx, ps_file* program, size_t& length);
 // Reports the loss of data that broke off. This is for programs that have read the file to its end.
 void filter_report_lost_end(rip_context* ctx, const ps_file* file);
 

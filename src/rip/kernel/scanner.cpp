@@ -2,6 +2,7 @@
 
 #include "rip/kernel/exec.h"
 #include "rip/kernel/filter.h"
+#include "rip/kernel/losses.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/objects.h"
 #include "rip/kernel/shortage.h"
@@ -1060,6 +1061,16 @@ static ps_value end_of_data(rip_context* ctx, scan_state& state) {
     return rip_status::syntaxerror;
 }
 
+// Blocks that a disk has lost read as zeros, which are white space. Zeros that only fill up a file stand at its end, or
+// between the comments that documents end and begin with.
+static void tell_of_lost_block(rip_context* ctx, uint8_t next) {
+    constexpr size_t smallest_block = 512;
+    const size_t zeros = std::exchange(ctx->scanner->zeros, 0);
+    const bool was_comment = std::exchange(ctx->scanner->was_comment, next == '%');
+    if (zeros >= smallest_block && !was_comment && next != '%' && next != '\x1b')
+        rip_report_loss(ctx, {"The file has a gap of zeros; parts of its pages may be wrong or missing", nullptr});
+}
+
 static ps_value next_token(rip_context* ctx, scan_state& state) {
     file_body* f = state.file->body;
     const char_class* classes = ctx->scanner->classes;
@@ -1070,11 +1081,17 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
     const std::optional<const uint8_t*> job_end = find_job_end(ctx, state, p);
     if (!job_end)
         return scan_more;
+    if (f->standard_input)
+        ctx->scanner->zeros += static_cast<size_t>(std::count(const_cast<const uint8_t*>(f->ptr), *job_end, 0));
     f->take(*job_end - f->ptr);
-    if (*job_end != p)
+    if (*job_end != p || (p == end && state.ended)) {
+        ctx->scanner->zeros = 0;
         return end_of_data(ctx, state);
+    }
     if (p == end)
-        return state.ended ? end_of_data(ctx, state) : scan_more;
+        return scan_more;
+    if (f->standard_input)
+        tell_of_lost_block(ctx, *p);
     uint8_t c = *p;
     switch (c) {
     case '+':
