@@ -296,6 +296,18 @@ TEST_F(Stroke, dashesRepeatAndMeetAtCorners) {
     EXPECT_EQ(paint("m 3 3 l 39 3 l 39 39 l 3 39 h", 1, 1), ".\n");
 }
 
+TEST_F(Stroke, squareDotsLieAlongTheLineHoweverSmallTheUnits) {
+    std::string painted[2];
+    for (const bool small : {false, true}) {
+        const float unit = small ? 0.001F : 1;
+        gs_set_ctm(ctx, {unit, 0, 0, unit, 0, 0});
+        style(20 / unit, line_cap::square, line_join::miter);
+        dashes({0, 40 / unit}, 0);
+        painted[small] = paint(small ? "m 20000 20000 l 100000 60000" : "m 20 20 l 100 60", 120, 80);
+    }
+    EXPECT_EQ(painted[0], painted[1]);
+}
+
 TEST_F(Stroke, aGapThatEndsWithTheLineIsFollowedByNoDot) {
     style(1, line_cap::butt, line_join::miter);
     for (float scale = 1; scale < 8; scale += 0.125F) {
