@@ -967,10 +967,10 @@ bool stroker::dashed(const piece& p) {
             break;
         const vec at = place(done), to = place(done + available);
         if (dash_on) {
-            // A dash without length has caps all the same, across the line's direction. It gets a length that rounding
-            // can't turn aside, even where the units are tiny.
-            const bool is_dot = at == to && !round && pieces.empty();
+            // A dash without length, or with next to none, has caps all the same, across the line's direction. It gets
+            // a length that rounding can't turn aside.
             constexpr double shortest = 1.0 / 64; // pixels
+            const bool is_dot = length(to - at) < shortest && !round && pieces.empty();
             const vec from =
                 is_dot ? at - delta * static_cast<float>(std::max(0.005 / whole, shortest / length(delta))) : at;
             const piece dot{from, to, from, to, false, delta, delta, delta, delta};

@@ -296,16 +296,16 @@ TEST_F(Stroke, dashesRepeatAndMeetAtCorners) {
     EXPECT_EQ(paint("m 3 3 l 39 3 l 39 39 l 3 39 h", 1, 1), ".\n");
 }
 
-TEST_F(Stroke, squareDotsLieAlongTheLineHoweverSmallTheUnits) {
-    std::string painted[2];
-    for (const bool small : {false, true}) {
-        const float unit = small ? 0.001F : 1;
+TEST_F(Stroke, squareDotsLieAlongTheLineHoweverShortTheyAre) {
+    const auto paintDots = [this](float unit, float length, const char* path) {
         gs_set_ctm(ctx, {unit, 0, 0, unit, 0, 0});
         style(20 / unit, line_cap::square, line_join::miter);
-        dashes({0, 40 / unit}, 0);
-        painted[small] = paint(small ? "m 20000 20000 l 100000 60000" : "m 20 20 l 100 60", 120, 80);
-    }
-    EXPECT_EQ(painted[0], painted[1]);
+        dashes({length, 40 / unit}, 0);
+        return paint(path, 120, 80);
+    };
+    const std::string painted = paintDots(1, 0, "m 20 20 l 100 60");
+    EXPECT_EQ(paintDots(1, 1e-5F, "m 20 20 l 100 60"), painted);
+    EXPECT_EQ(paintDots(0.001F, 0, "m 20000 20000 l 100000 60000"), painted);
 }
 
 TEST_F(Stroke, aGapThatEndsWithTheLineIsFollowedByNoDot) {
