@@ -927,7 +927,6 @@ bool stroker::dashed(const piece& p) {
         point = p.from;
         return add(p);
     }
-    const vec step = delta * static_cast<float>(1 / whole); // device units in a unit of user space
     const auto place = [&](double distance) {
         if (distance >= whole)
             return p.to;
@@ -968,9 +967,14 @@ bool stroker::dashed(const piece& p) {
             break;
         const vec at = place(done), to = place(done + available);
         if (dash_on) {
-            // A dash without length has caps all the same, across the line's direction.
-            const vec from = at == to && !round && pieces.empty() ? at - step * 0.005F : at;
-            if (!draw_dash(p, from, to) || !end_dash())
+            // A dash without length, or with next to none, has caps all the same, across the line's direction. It gets
+            // a length that rounding can't turn aside.
+            constexpr double shortest = 1.0 / 64; // pixels
+            const bool is_dot = length(to - at) < shortest && !round && pieces.empty();
+            const vec from =
+                is_dot ? at - delta * static_cast<float>(std::max(0.005 / whole, shortest / length(delta))) : at;
+            const piece dot{from, to, from, to, false, delta, delta, delta, delta};
+            if (!draw_dash(is_dot ? dot : p, from, to) || !end_dash())
                 return false;
         }
         dash_on = !dash_on;

@@ -296,6 +296,18 @@ TEST_F(Stroke, dashesRepeatAndMeetAtCorners) {
     EXPECT_EQ(paint("m 3 3 l 39 3 l 39 39 l 3 39 h", 1, 1), ".\n");
 }
 
+TEST_F(Stroke, squareDotsLieAlongTheLineHoweverShortTheyAre) {
+    const auto paintDots = [this](float unit, float length, const char* path) {
+        gs_set_ctm(ctx, {unit, 0, 0, unit, 0, 0});
+        style(20 / unit, line_cap::square, line_join::miter);
+        dashes({length, 40 / unit}, 0);
+        return paint(path, 120, 80);
+    };
+    const std::string painted = paintDots(1, 0, "m 20 20 l 100 60");
+    EXPECT_EQ(paintDots(1, 1e-5F, "m 20 20 l 100 60"), painted);
+    EXPECT_EQ(paintDots(0.001F, 0, "m 20000 20000 l 100000 60000"), painted);
+}
+
 TEST_F(Stroke, aGapThatEndsWithTheLineIsFollowedByNoDot) {
     style(1, line_cap::butt, line_join::miter);
     for (float scale = 1; scale < 8; scale += 0.125F) {
