@@ -450,6 +450,23 @@ TEST_F(RendererTransform, groupsCostWhatTheirPixelsTake) {
     }
 }
 
+TEST_F(RendererTransform, fortyTranslucentLayersMayCoverAPage) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000");
+    for (const int count : {40, 400}) {
+        std::string marks = "/Half gs ";
+        for (int i = 0; i < count; ++i)
+            marks += "/S sh ";
+        const auto page = openPDF({marks},
+                                  "/ExtGState<</Half<</ca .5/BM/Multiply>>>>/Shading<</S<</ShadingType 2/ColorSpace"
+                                  "/DeviceRGB/Coords[0 0 72 72]/Function<</FunctionType 2/Domain[0 1]/N 1"
+                                  "/C0[1 0 0]/C1[0 0 1]>>>>>>",
+                                  {})
+                              ->getPage(0);
+        page->getContent();
+        EXPECT_EQ(errorOf([&] { renderer->transformPage(page); }), count == 40 ? 0 : errTooMuchWork) << count;
+    }
+}
+
 // A sheet of labels shows a picture over and over, which often is far finer than the pixels.
 TEST_F(RendererTransform, finePicturesCostTheRowsThatShow) {
     const std::string gray = "/Subtype/Image/Width 1000/Height 4000/ColorSpace/DeviceGray/BitsPerComponent 8";
