@@ -835,9 +835,22 @@ shared_ptr<IDOMPathGeometry> strokeGeometry(IEDLClassFactory* factory, IDOMPathG
     return runStroker(factory, geometry, getScale(transform), style, seen, Stroker::eOutline);
 }
 
+bool areDots(const CEDLVector<double>& dashes) {
+    bool hasGaps = false;
+    for (uint32_t i = 0; i < dashes.size(); ++i) {
+        // In a pattern of odd length, gaps are dashes the next time.
+        if (dashes[i] > 0 && (i % 2 == 0 || dashes.size() % 2))
+            return false;
+        hasGaps |= dashes[i] > 0;
+    }
+    return hasGaps;
+}
+
 std::optional<eLineCap> findPenCap(const CStrokeStyle& style) {
     const bool isDashed = std::ranges::any_of(style.dashes, [](double length) { return length > 0; });
     const eLineCap cap = isDashed ? style.dashCap : style.startLineCap;
+    if (cap == eCapFlat && areDots(style.dashes))
+        return std::nullopt;
     if (cap != eCapTriangle && cap == style.startLineCap && cap == style.endLineCap)
         return cap;
     return isDashed && cap != eCapFlat ? std::nullopt : std::optional(eCapFlat);

@@ -29,6 +29,8 @@ CStrokeStyle getStrokeStyle(const IDOMPathNode& path);
 shared_ptr<IDOMPathGeometry> strokeGeometry(IEDLClassFactory* factory, IDOMPathGeometry& geometry,
                                             const Matrix& transform, const CStrokeStyle& style,
                                             const Rect* seen = nullptr);
+// Tells whether no dash has a length, so that only caps show.
+bool areDots(const CEDLVector<double>& dashes);
 // A plain pen has the same cap at all ends of lines and dashes, and bevels the miters beyond the limit. Returns the cap
 // of one that draws most of this stroke, or nothing if none does.
 std::optional<eLineCap> findPenCap(const CStrokeStyle& style);

@@ -262,6 +262,31 @@ TEST_F(DOMAdapterTest, dashesWithoutLengthOrEndAreASolidLine) {
     }
 }
 
+TEST_F(DOMAdapterTest, dashesWithoutLengthShowOnlyTheirCaps) {
+    const struct {
+        CEDLVector<double> dashes;
+        double offset;
+        eLineCap start, dash;
+        const char* pixels;
+    } cases[] = {
+        {{0, 2}, 0, eCapFlat, eCapFlat, "............"},         {{0, 2}, 0, eCapSquare, eCapFlat, ".#.........."},
+        {{0, 2}, 0, eCapSquare, eCapSquare, ".##..##..##."},     {{1, 1, 0, 1}, 0, eCapFlat, eCapFlat, "..##....##.."},
+        {{1, 1, 0, 1}, 0, eCapSquare, eCapFlat, ".###....##.."}, {{0, 1, 1, 1}, 0, eCapFlat, eCapFlat, "....##....##"},
+        {{0, 1, 1}, 0.5, eCapFlat, eCapFlat, "...####....#"}};
+    for (const auto& c : cases) {
+        auto page = IDOMFixedPage::create(factory, 12, 2);
+        const auto line = IDOMPathNode::createStroked(factory, path("M 2,1 L 12,1"), rgb(0, 0, 0));
+        line->setStrokeThickness(2);
+        line->setStrokeDashArray(c.dashes);
+        line->setStrokeDashOffset(c.offset);
+        line->setStrokeStartLineCap(c.start);
+        line->setStrokeEndLineCap(c.dash);
+        line->setStrokeDashCap(c.dash);
+        page->appendChild(line);
+        EXPECT_EQ(draw(page), std::string(c.pixels) + "\n" + c.pixels + "\n") << c.offset << c.start << c.dash;
+    }
+}
+
 TEST_F(DOMAdapterTest, onlyHairlinesNeedNoThickness) {
     for (const bool thin : {false, true}) {
         auto page = IDOMFixedPage::create(factory, 4, 1);

@@ -30,6 +30,26 @@
 namespace DIZ::domadapter {
 namespace {
 
+// With flat caps, nothing shows of a dash without a length, but the engine draws a hair across the line there. This
+// makes one gap of those around it. Some dash must have a length.
+void leaveOutDots(CEDLVector<double>& dashes, double& offset) {
+    const size_t count = dashes.size() % 2 ? dashes.size() * 2 : dashes.size();
+    const auto length = [&](size_t i) { return dashes[static_cast<uint32_t>(i % dashes.size())]; };
+    size_t first = 0;
+    for (; !(length(first) > 0); first += 2)
+        offset -= length(first + 1);
+    CEDLVector<double> joined;
+    for (size_t i = first; i < first + count; i += 2) {
+        if (length(i) > 0) {
+            joined.push_back(length(i));
+            joined.push_back(length(i + 1));
+        } else {
+            joined.back() += length(i + 1);
+        }
+    }
+    dashes = joined;
+}
+
 // Keeps the stroke parameters out of what follows.
 void setStrokeParameters(rip_context* ctx, const IDOMPathNode& path, int32_t cap) {
     const CDOMPathStyle& style = path.getLook().style.get();
@@ -51,6 +71,9 @@ void setStrokeParameters(rip_context* ctx, const IDOMPathNode& path, int32_t cap
     // The engine refuses a dash pattern of no length, which stands for a solid line.
     if (std::ranges::none_of(dashes, [unit](double length) { return static_cast<float>(length * unit) > 0; }))
         dashes.clear();
+    double start = style.dashOffset;
+    if (cap == eCapFlat && style.miterStyle != eMiterBeveled && !dashes.empty() && !areDots(dashes))
+        leaveOutDots(dashes, start);
     if (dashes.empty() && !gs.dash) {
         gs_stroke_margin(&gs);
         return;
@@ -63,7 +86,7 @@ void setStrokeParameters(rip_context* ctx, const IDOMPathNode& path, int32_t cap
     constexpr double longest = 1e30;
     for (size_t i = 0; i < dashes.size(); ++i)
         lengths->items[i] = ps_value::of_real(static_cast<float>(std::min(dashes[i] * unit, longest)));
-    const double offset = std::clamp(style.dashOffset * unit, -longest, longest);
+    const double offset = std::clamp(start * unit, -longest, longest);
     check(gs_setdash(ctx, lengths, static_cast<float>(offset)));
     gs_stroke_margin(&gs);
 }
@@ -79,7 +102,7 @@ bool engineCanStroke(const IDOMPathNode& path, const CDOMPointsList& elements, b
         return false;
     if (style.miterStyle == eMiterBeveled)
         return true;
-    if (cap == eCapSquare && hasPoints(elements))
+    if ((cap == eCapSquare && hasPoints(elements)) || (cap == eCapFlat && areDots(style.dashes)))
         return false;
     // The engine draws curves as lines, which may form a sharper corner. It would then bevel one that is within the
     // limit.

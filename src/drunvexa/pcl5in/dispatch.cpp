@@ -350,50 +350,59 @@ void runTextByte(PCL5Context& context, int byte) {
     }
 }
 
-// Says whether no text holds this control code, apart from the few characters that PC-8 has for such codes.
-bool isStray(int byte) { return byte < '\b' || byte == '\v' || (byte > 0x0F && byte < ' ' && byte != 0x1A); }
-
-bool startsCommand(CJobReader& input) {
-    if (input.peek() != escape)
+bool startsCommand(std::string_view bytes) {
+    if (bytes.size() < 3 || bytes[0] != escape)
         return false;
-    const int64_t start = input.tell();
-    input.get();
-    const int first = input.get(), second = input.get();
-    input.seek(start);
-    return first == 'E' || (isParameterisedCharacter(first) &&
-                            (second == '-' || (second >= '0' && second <= '9') || (second >= 'a' && second <= 'z')));
+    const char second = bytes[2];
+    return bytes[1] == 'E' || (isParameterisedCharacter(bytes[1]) &&
+                               (second == '-' || (second >= '0' && second <= '9') || (second >= 'a' && second <= 'z')));
+}
+
+// Says whether the command belongs to the same image or font as the data before it.
+bool continuesTransfer(std::string_view command, bool isInRaster) {
+    constexpr std::string_view inImage[] = {"\033*b", "\033*rB", "\033*rC", "\033*rb", "\033*r0B", "\033*r0C"};
+    constexpr std::string_view inFont[] = {"\033*c", "\033(s", "\033)s"};
+    return std::ranges::any_of(isInRaster ? std::span<const std::string_view>(inImage) : inFont,
+                               [&](std::string_view start) { return command.starts_with(start); });
+}
+
+// Says whether bytes behind some data are surely no text. That may hold any code of which its font has a character.
+// Drivers pad with zeros, and flow control and marks between files get into jobs by accident.
+bool areStray(PCL5Context& context, std::string_view bytes) {
+    constexpr std::string_view strayControls = "\1\2\3\5\6\a\v\x10\x12\x14\x15\x16\x17\x18\x19\x1C\x1D\x1E\x1F";
+    const bool isInRaster = context.state.rasterArea.has_value();
+    const int fewestStrays = isInRaster ? 2 : 4;
+    const FontInfo& font = pcl5_get_current_font(context, context.mpe().font_info);
+    const bool isSoftFont = font.getFace().kind == Pcl5FaceInfo::eKind::downloaded;
+    const auto isStray = [&](char c) {
+        if (isInRaster && uint8_t(c) >= 0x80)
+            return true;
+        return strayControls.find(c) != strayControls.npos &&
+               (isInRaster || !isSoftFont || !font.font.mapCharacter(uint8_t(c)).hasGlyph);
+    };
+    return std::ranges::count_if(bytes, isStray) >= fewestStrays;
 }
 
 // Where a block of the file is lost, the data of a command end amidst those of another one, such as an image's next
 // row. As text, the rest would be printed all over the page. This goes on to the next command instead.
 void skipStrayData(PCL5Context& context) {
-    constexpr int sampleSize = 64, fewestStrays = 2;
+    constexpr size_t sampleSize = 64, longestRest = 1 << 16, longestStart = 5;
     CJobReader& input = context.jobReader;
-    const int64_t start = input.tell();
-    int strays = 0;
-    for (int i = 0; i < sampleSize && !input.atEnd() && !startsCommand(input); ++i) {
-        const int byte = input.get();
-        strays += isStray(byte) || (context.state.rasterArea && byte >= 0x80);
-    }
-    if (strays < fewestStrays) {
-        input.seek(start);
+    for (size_t size = sampleSize; size <= longestRest; size *= 4) {
+        const std::string_view bytes = input.lookAhead(size);
+        size_t end = 0;
+        while (end < bytes.size() && !startsCommand(bytes.substr(end)))
+            end = std::min(bytes.find(char(escape), end + 1), bytes.size());
+        if (end + longestStart > bytes.size())
+            continue;
+        const size_t start = bytes.find_first_not_of('\0');
+        if (continuesTransfer(bytes.substr(end), context.state.rasterArea.has_value()) &&
+            areStray(context, bytes.substr(start, std::min(end - start, sampleSize)))) {
+            DIZ::reportLoss(lossOfSense);
+            input.skip(int64_t(end));
+        }
         return;
     }
-    DIZ::reportLoss(lossOfSense);
-    while (input.findText("\033") && !startsCommand(input))
-        input.get();
-}
-
-// Disks lose blocks of 512 bytes or more, which then read as zeros. Between jobs and behind the last page, zeros are
-// padding.
-void tellOfLostBlock(PCL5Context& context, int zeros) {
-    constexpr int fewestZeros = 256;
-    if (zeros < fewestZeros)
-        return;
-    CJobReader& input = *context.input;
-    const bool isPadding = input.atEnd() || input.startsWith("\033E") || input.startsWith("\033%-12345X");
-    if (context.device.pageHasMarks() || !isPadding)
-        DIZ::reportLoss(lossOfSense);
 }
 
 bool isIgnoredInRaster(int byte) { return (byte >= 2 && byte <= 7) || (byte >= 16 && byte <= 30); }
@@ -407,21 +416,17 @@ void runText(PCL5Context& context) {
         if (input.tell() != context.endOfData)
             return;
     }
-    int zeros = 0;
     do {
-        if (input.peek() == 0)
-            ++zeros;
-        else
-            tellOfLostBlock(context, std::exchange(zeros, 0));
         if (context.macros.isRecording() || (context.state.rasterArea && isIgnoredInRaster(input.peek()))) {
             input.get();
             continue;
         }
         endOpenTransfers(context);
-        if (!(context.config.skipPrescribe && input.peek() == '!' && CPjlParser::skipPrescribe(input)))
+        if (input.peek() == 0)
+            pcl5_skip_zeros(context);
+        else if (!(context.config.skipPrescribe && input.peek() == '!' && CPjlParser::skipPrescribe(input)))
             runTextByte(context, input.get());
     } while (input.peek() != escape && !input.atEnd() && !context.device.hasCompletedPages());
-    tellOfLostBlock(context, zeros);
 }
 
 // Says whether the rest of the last page is missing, though its data end between two commands. Who sends text behind a
@@ -482,6 +487,25 @@ void pcl5_run(PCL5Context& context) {
                              context.jobReader.tell());
     }
     endOpenTransfers(context);
+}
+
+void pcl5_skip_zeros(PCL5Context& context) {
+    constexpr int64_t blockSize = 512, longestPadding = 1024, fewestZeros = 16;
+    CJobReader& input = *context.input;
+    int64_t zeros = 0;
+    for (; input.peek() == 0; input.get())
+        ++zeros;
+    const bool isBehindPage = input.atEnd() || input.startsWith("\033E") || input.startsWith("\033%-12345X");
+    // The data of a command may have taken the first of a block's zeros.
+    const auto endsBlock = [&] {
+        return &input == &context.jobReader && zeros >= fewestZeros && input.tell() % blockSize == 0 &&
+               context.getLastBytes(blockSize).find_first_not_of('\0') == std::string::npos;
+    };
+    const bool isLostBlock = zeros > longestPadding
+                                 ? !isBehindPage || context.device.pageHasMarks()
+                                 : !isBehindPage && zeros > 0 && (zeros % blockSize == 0 || endsBlock());
+    if (isLostBlock)
+        DIZ::reportLoss(lossOfSense);
 }
 
 Bytes pcl5_read_data(PCL5Context& context, int32_t count) {

@@ -17,5 +17,7 @@ void pcl5_run(PCL5Context& context);
 // still printed, and the error is told at the job's end.
 Bytes pcl5_read_data(PCL5Context& context, int32_t count);
 void pcl5_skip_data(PCL5Context& context, int32_t count);
+// Passes over zeros between commands. Drivers pad with up to a thousand; whole blocks of them are what a disk has lost.
+void pcl5_skip_zeros(PCL5Context& context);
 
 } // namespace DrunVexa::pcl5

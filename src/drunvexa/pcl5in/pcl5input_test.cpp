@@ -235,6 +235,7 @@ TEST_F(Pcl5Input, bytesBetweenJobsPrintNothing) {
 // The middle of an image, of which the first rows are lost with a block of the file, isn't printed as text.
 TEST_F(Pcl5Input, whatALostBlockLeavesIsToldAndSpoilsNoPage) {
     const std::string zeros(512, '\0'), row = withData("*b", "\xAA"), restOfRow = "\1\f\2\033zG \xC0\3text";
+    const std::string glyph = "\033*c5E" + withData("(s", "\1\2");
     const std::string text = "a@0,900", plot = "a\033%0BPD9,9;";
     const struct {
         std::string job, text;
@@ -243,18 +244,37 @@ TEST_F(Pcl5Input, whatALostBlockLeavesIsToldAndSpoilsNoPage) {
         {"a\033*r1A" + row + restOfRow + row + "\033*rB\033&a9Cb", text + " b@6480,1092", true},
         {"a\033*r1A" + row + "\xB4\xB2\f\xB5 text" + row + "\033*rB", text, true},
         {"a\033*r1A" + row + "\f", text, false},
-        {"a" + withData("*c", "\1\2") + restOfRow + "\033&a9Cb", text + " b@6480,900", true},
+        {"a\033*r1A" + row + zeros.substr(99) + restOfRow + row + "\033*rB", text, true},
+        {"a" + glyph + "\6" + restOfRow + glyph + "\033&a9Cb", text + " b@6480,900", true},
         {"a" + zeros + "\r\n", text, true},
         {zeros + "\033Ea\f" + zeros + "\033E", text, false},
         {"a\033&a\r\n", text, true},
         {plot + zeros + "PD5,5;SP0;", text, true},
-        {plot + "\0\0PD5,5;SP0;", text, false},
     };
     for (const auto& c : cases) {
         CLossReport losses;
         const CLossScope scope(&losses);
         EXPECT_EQ(textOf(c.job), c.text) << testing::PrintToString(c.job);
         EXPECT_EQ(!losses.isEmpty(), c.isDamaged) << testing::PrintToString(c.job);
+    }
+}
+
+// Old drivers pad with zeros, and fonts have characters for control codes.
+TEST_F(Pcl5Input, textRightBehindDataIsPrintedAndNotCalledDamaged) {
+    const std::string image = "\033*r1A" + withData("*b", "\xAA"), configuration = withData("&b", "x");
+    const std::string pattern = withData("*c", std::string("\0\0\1\0\0\1\0\1\x80", 9)), plot = "\033%0BPD9,9;";
+    for (const std::string& data : {image, configuration, pattern, image + "\033*rB", plot, std::string("a")}) {
+        const std::string end = data == plot ? "SP0;\033%0A" : "";
+        for (const size_t padding : {0, 2, 20, 700, 1000}) {
+            for (const char* const line : {"\r\x10\x11 \x18\x19\x1E\x1F\r\n", "\xDA\xC4\xC4\xBF\r\n"}) {
+                CLossReport losses;
+                const CLossScope scope(&losses);
+                const std::string next = end + line + "\033&a0Cb\f\033E";
+                EXPECT_EQ(textOf(data + std::string(padding, '\0') + next), textOf(data + "\033&a+0C" + next))
+                    << testing::PrintToString(data) << padding;
+                EXPECT_TRUE(losses.isEmpty()) << testing::PrintToString(data) << padding;
+            }
+        }
     }
 }
 

@@ -83,7 +83,15 @@ shared_ptr<IRAInputStream> CPackage::openDocument() {
         convertToUTF8(stream, *writer);
         stream->close();
     } else {
-        IInputStream::copyTo(stream, writer);
+        writer->open();
+        try {
+            IInputStream::copyToOpen(stream, writer);
+        } catch (const IEDLError& error) {
+            if (error.getErrorCode() != errDeflate)
+                throw;
+            stream->close(); // The text ends where its data are damaged.
+        }
+        writer->close();
     }
     return text->createReader(true);
 }

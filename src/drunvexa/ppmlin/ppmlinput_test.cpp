@@ -490,8 +490,48 @@ TEST_F(PPMLInput, badPackagesAreRefused) {
     EXPECT_EQ(errorOf("no archive at all, though long enough"), "A general error occurred: invalid PPML stream");
     EXPECT_EQ(errorOf(zipOf({{"JOB.PPML", xml}})), badFile);
     EXPECT_EQ(errorOf(zipOf({{"job.ppml", xml}, {"old.ppml.bak", xml}})), badFile);
-    EXPECT_EQ(errorOf(package(xml.substr(0, xml.size() - 3))), badFile);
+    EXPECT_EQ(errorOf(package(xml.substr(0, xml.find("<PAGE ") + 4))), badFile);
     EXPECT_EQ(open(package("<other/>"))->getNumDocuments(), 0u);
+}
+
+TEST_F(PPMLInput, damagedDocumentsShowWhatStandsBeforeTheDamage) {
+    const std::string lostPages = "The PPML document is damaged, so pages may be missing\n",
+                      inPart = "1 page is damaged and was drawn in part\n";
+    const std::string blue = mark(psObject("0 0 1 setrgbcolor 0 0 6 6 rectfill")),
+                      red = mark(psObject("1 0 0 setrgbcolor 0 0 6 6 rectfill"), "6 6");
+    const std::string xml = ppml(job(document(page(blue) + page("<!-- \xC3\xA4 -->" + blue + red) + page(blue))));
+    const size_t second = xml.find("<PAGE ", xml.find("<PAGE ") + 1), third = xml.find("<PAGE ", second + 1);
+    const size_t lastMark = xml.rfind("<MARK", third), markEnd = xml.find("</MARK", lastMark);
+    const auto damaged = [&](size_t at) { return package(std::string(xml).replace(at, 1, "=")); };
+    const std::string latin = "<?xml version='1.0' encoding='ISO-8859-1'?>" + xml;
+    const std::string whole = package(xml), part = "/..../..../bb../bb..", both = "/..rr/..rr/bb../bb..";
+    const struct {
+        std::string archive, pages, losses;
+    } cases[] = {
+        {package(xml.substr(0, third)), part + both, lostPages},
+        {package(xml.substr(0, third + 20)), part + both + "/error", lostPages},
+        {package(xml.substr(0, markEnd - 20)), part + part, lostPages + inPart},
+        {package(latin.substr(0, latin.size() - xml.size() + markEnd - 20)), part + part, lostPages + inPart},
+        {damaged(lastMark + 1), part + part + part, inPart},
+        {damaged(markEnd + 2), part + both + part, inPart}, // All that is in the mark is whole.
+        {damaged(second), part + part, lostPages},
+        // The file was cut off before the end of the compressed text.
+        {whole.substr(0, whole.find("red.pdf") - 60), part + part,
+         "The file is damaged; it was repaired, but parts of it may be missing\n" + lostPages + inPart},
+    };
+    for (const auto& c : cases) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        std::string pages, lines;
+        const auto content = open(c.archive)->getDocument(0);
+        for (uint32_t i = 0; i < content->getNumPages(); ++i)
+            if (DIZ::errorOf([&] { pages += "/" + pictureOf(content->getPage(i)->getContent()); }) != 0)
+                pages += "/error";
+        for (const std::string& line : losses.describe())
+            lines += line + '\n';
+        EXPECT_EQ(pages, c.pages) << &c - cases;
+        EXPECT_EQ(lines, c.losses) << &c - cases;
+    }
 }
 
 TEST_F(PPMLInput, aFileThatCannotBeReadIsNoBadPackage) {

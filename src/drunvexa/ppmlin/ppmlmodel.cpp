@@ -3,6 +3,7 @@
 #include "drunvexa/ppmlin/ppmltext.h"
 
 #include "controller/edlerror.h"
+#include "controller/losses.h"
 #include "controller/streams/edlstream.h"
 #include "controller/text/numbertext.h"
 #include "controller/text/unicode.h"
@@ -23,6 +24,8 @@ namespace DrunVexa::ppml {
 namespace {
 
 using Element = pugi::xml_node;
+
+constexpr CLossKind lossInDocument{"The PPML document is damaged, so pages may be missing", nullptr};
 
 std::string toLower(std::string_view text) {
     std::string lower(text);
@@ -194,13 +197,20 @@ public:
             text.data(), text.size(), pugi::parse_default, isLatin1 ? pugi::encoding_latin1 : pugi::encoding_utf8);
         if (result.status == pugi::status_out_of_memory)
             throwError(errOutOfMemory);
-        if (!result)
-            throwError(errGeneral, "invalid PPML file");
+        m_isWhole = bool(result);
+        m_end = size_t(result.offset);
+        for (size_t i = 0; isLatin1 && i < m_end; ++i) // The parser counts in UTF-8.
+            m_end -= (text[i] & 0x80) != 0;
     }
     Element get() const { return m_document.document_element(); }
+    bool isWhole() const { return m_isWhole; }
+    // Returns how many bytes stand in front of the damage.
+    size_t getEnd() const { return m_end; }
 
 private:
     pugi::xml_document m_document;
+    bool m_isWhole;
+    size_t m_end;
 };
 
 // Walks through the levels that hold pages. Whatever else is in them is parsed at once, an element at a time.
@@ -214,37 +224,46 @@ public:
         bool isFound = false, isEmpty = true;
         for (eTag tag = m_text.findTag(); tag != eTag::none; tag = m_text.findTag()) {
             isEmpty = false;
-            if (tag == eTag::ends)
-                throwError(errGeneral, "invalid PPML file");
-            if (isFound || m_text.getName() != "PPML") {
-                const CParsedElement other(m_text.takeElement(), m_isLatin1); // It may be damaged.
-                continue;
+            if (!isFound && tag != eTag::ends && m_text.getName() == "PPML") {
+                isFound = true;
+                readRoot(tag);
+            } else if (tag == eTag::ends || !CParsedElement(m_text.takeElement(), m_isLatin1).isWhole()) {
+                m_isDamaged = true;
             }
-            isFound = true;
-            readRoot(tag);
         }
-        if (isEmpty)
+        if (isEmpty || (m_isDamaged && !hasPages()))
             throwError(errGeneral, "invalid PPML file");
+        if (m_isDamaged)
+            reportLoss(lossInDocument);
         return std::move(m_root);
     }
 
 private:
-    // Calls `readChild` for each element of a level, until one returns true. The others are definitions.
+    bool hasPages() const {
+        return std::ranges::any_of(m_root.jobs, [](const Job& job) {
+            return std::ranges::any_of(job.documents, [](const Document& document) { return !document.pages.empty(); });
+        });
+    }
+
+    // Calls `readChild` for each element of a level. Those for which it returns false are definitions.
     template<class Child, class F> void readLevel(eTag start, Level& level, const Child& children, F&& readChild) {
         const std::string name(m_text.getName());
         if (start == eTag::isWhole)
             return;
-        for (eTag tag = m_text.findTag(); tag != eTag::ends; tag = m_text.findTag()) {
+        for (eTag tag = m_text.findTag(); tag != eTag::ends || m_text.getName() != name; tag = m_text.findTag()) {
+            m_isDamaged |= tag == eTag::none || tag == eTag::ends;
             if (tag == eTag::none)
-                throwError(errGeneral, "invalid PPML file");
-            if (readChild(tag))
+                return;
+            if (tag == eTag::ends || readChild(tag)) // The start of what ends here is damaged.
                 continue;
             std::string& text = m_text.takeElement();
             countRecord(m_text.getMemory());
-            readDefinition(CParsedElement(text, m_isLatin1).get(), level, children.size());
+            const CParsedElement definition(text, m_isLatin1);
+            if (definition.isWhole())
+                readDefinition(definition.get(), level, children.size());
+            else
+                m_isDamaged = true;
         }
-        if (m_text.getName() != name)
-            throwError(errGeneral, "invalid PPML file");
     }
 
     void readRoot(eTag start) {
@@ -294,7 +313,10 @@ private:
             return place;
         }
         place.length = text->size();
-        Page page = readPage(CParsedElement(*text, m_isLatin1).get());
+        const CParsedElement element(*text, m_isLatin1);
+        if (!element.isWhole())
+            return place; // It is told when the page is asked for.
+        Page page = readPage(element.get());
         for (const Mark& mark : page.marks)
             for (const ObjectRecord& object : mark.objects)
                 countEntries(object.source);
@@ -321,6 +343,7 @@ private:
     CDocumentText& m_text;
     const bool m_isLatin1;
     RootObject m_root;
+    bool m_isDamaged = false;
     uint64_t m_recordBytes = 0;
     std::unordered_set<uint64_t> m_entries; // Pages have named these entries of the package.
 };
@@ -376,7 +399,16 @@ std::shared_ptr<const Page> CModelReader::readPage(const PageText& page) {
     if (page.length == 0)
         throwError(errTooMuchWork, "a page of the PPML file is too long, or has too many parts");
     std::string text = m_text.read(page.start, page.length);
-    return std::make_shared<const Page>(ppml::readPage(CParsedElement(text, m_isLatin1).get()));
+    const CParsedElement whole(text, m_isLatin1);
+    if (whole.isWhole())
+        return std::make_shared<const Page>(ppml::readPage(whole.get()));
+    // The parser closes what is open where its text ends.
+    const CParsedElement beginning(m_text.readWholeParts(page.start, whole.getEnd()), m_isLatin1);
+    const auto part = std::make_shared<Page>(ppml::readPage(beginning.get()));
+    if (part->marks.empty())
+        throwError(errGeneral, "invalid PPML file");
+    part->isDamaged = true;
+    return part;
 }
 
 bool isWideText(std::string_view beginning) {

@@ -120,6 +120,7 @@ struct Level {
 
 struct Page : Level {
     std::vector<Mark> marks;
+    bool isDamaged = false; // It holds only what stands before the damage.
 };
 
 // Mailings have pages by the hundred thousand, so this is where a page stands in the text, and no more.
@@ -151,7 +152,8 @@ class CModelReader {
 public:
     explicit CModelReader(CDocumentText& text);
 
-    // XML that isn't well-formed is an error; XML without a "PPML" element has no jobs.
+    // Damaged XML has the pages that can be found, which is reported as a loss. It is an error if there is none. XML
+    // without a "PPML" element has no jobs.
     RootObject readDocument();
     // It is called after that.
     std::shared_ptr<const Page> readPage(const PageText& page);

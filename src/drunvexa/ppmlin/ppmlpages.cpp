@@ -28,6 +28,8 @@ constexpr CLossKind lossUnknownOccurrence{"reusable object is not defined and wa
 constexpr CLossKind lossSizelessImage{"image has no dimensions and was left out",
                                       "images have no dimensions and were left out"};
 
+constexpr CLossKind lossPageInPart{"page is damaged and was drawn in part", "pages are damaged and were drawn in part"};
+
 // Below a mark's outermost group the origin is the mark's position, and y is negated.
 Rect pageRectToDom(const Box& box) {
     return {std::min(box.x1, box.x2) * pointsToPageUnits, -std::max(box.y1, box.y2) * pointsToPageUnits,
@@ -141,6 +143,8 @@ shared_ptr<IDOMFixedPage> buildPage(IEDLClassFactory* factory, const PagePlan& p
     CPageBuilder builder(factory, plan.size);
     if (plan.failure)
         throwError(errGeneral, plan.failure);
+    if (plan.page->isDamaged)
+        reportLoss(lossPageInPart);
     for (const std::string_view name : plan.unknownOccurrences)
         reportLoss(lossUnknownOccurrence, name);
     // Each piece of content was within its own budget, but a page may have thousands. What several marks show is kept

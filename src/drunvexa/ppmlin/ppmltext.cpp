@@ -22,7 +22,8 @@ CDocumentText::~CDocumentText() { m_stream->close(); }
 bool CDocumentText::fill() {
     if (m_at < m_end)
         return true;
-    const int32_t count = m_stream->read(m_block.data(), int32_t(m_block.size()));
+    const int64_t most = std::min(int64_t(m_block.size()), m_textEnd - m_position);
+    const int32_t count = m_stream->read(m_block.data(), int32_t(most));
     if (count < 0)
         throwError(errGeneral, "invalid PPML stream");
     m_at = 0;
@@ -63,21 +64,23 @@ bool CDocumentText::passTo(char wanted, bool isKept) {
     return false;
 }
 
-void CDocumentText::passBehind(std::string_view end) {
+// Returns false at the end of the text, as all that follow do.
+bool CDocumentText::passBehind(std::string_view end) {
     const int64_t from = m_position;
     do {
         if (!passTo(end.back()))
-            throwError(errGeneral, "invalid PPML file");
+            return false;
         pass(1);
     } while (size_t(m_position - from) < end.size() || !m_taken.ends_with(end));
+    return true;
 }
 
 // Passes a comment, a CDATA section or the declaration of a document type, whose "<!" has been passed.
-void CDocumentText::passDeclaration() {
+bool CDocumentText::passDeclaration() {
     const int64_t start = m_position;
     for (int open = 1; open > 0;) {
         if (!fill())
-            throwError(errGeneral, "invalid PPML file");
+            return false;
         const char next = m_block[m_at];
         pass(1);
         const auto begins = [&](std::string_view mark) {
@@ -87,13 +90,17 @@ void CDocumentText::passDeclaration() {
             return passBehind("-->");
         if (begins("[CDATA["))
             return passBehind("]]>");
-        if (m_taken.ends_with("<!--"))
-            passBehind("-->");
-        else if (next == '"' || next == '\'')
-            passBehind({&next, 1});
-        else
+        if (m_taken.ends_with("<!--")) {
+            if (!passBehind("-->"))
+                return false;
+        } else if (next == '"' || next == '\'') {
+            if (!passBehind({&next, 1}))
+                return false;
+        } else {
             open += (next == '<') - (next == '>');
+        }
     }
+    return true;
 }
 
 // Passes all up to the next tag, and the tag itself. What stands in front of it is kept only within an element.
@@ -103,24 +110,27 @@ CDocumentText::eTag CDocumentText::passTag(bool isInElement) {
             m_start = m_position;
         pass(1);
         if (!fill())
-            throwError(errGeneral, "invalid PPML file");
+            return eTag::none;
         const char first = m_block[m_at];
         if (first == '!') {
             pass(1);
-            passDeclaration();
+            if (!passDeclaration())
+                return eTag::none;
             continue;
         }
         if (first == '?') {
-            passBehind("?>");
+            if (!passBehind("?>"))
+                return eTag::none;
             continue;
         }
         for (char next = 0; next != '>';) {
             if (!fill())
-                throwError(errGeneral, "invalid PPML file");
+                return eTag::none;
             next = m_block[m_at];
             pass(1);
             if (next == '"' || next == '\'') {
-                passBehind({&next, 1});
+                if (!passBehind({&next, 1}))
+                    return eTag::none;
                 ++m_parts;
             }
         }
@@ -159,10 +169,12 @@ std::string& CDocumentText::takeElement() {
     for (int open = m_tag == eTag::starts; open > 0;) {
         const eTag tag = passTag(true);
         if (tag == eTag::none)
-            throwError(errGeneral, "invalid PPML file");
+            break;
         if (m_parts * perPart > m_mostMemory)
             leaveOut();
         open += (tag == eTag::starts) - (tag == eTag::ends);
+        if (tag != eTag::starts && (open == 1 || open == 2))
+            m_whole = m_taken.size();
     }
     if (m_isLeftOut)
         throwError(errTooMuchWork, "an element of the PPML file is too long, or has too many parts");
@@ -178,6 +190,18 @@ std::string CDocumentText::read(int64_t start, size_t length) {
         done += count;
     }
     return text;
+}
+
+std::string& CDocumentText::readWholeParts(int64_t start, size_t length) {
+    m_stream->seekOrThrow(start);
+    m_at = m_end = 0;
+    m_position = start;
+    m_textEnd = start + int64_t(length);
+    m_whole = 0;
+    findTag();
+    takeElement().resize(m_whole);
+    m_textEnd = INT64_MAX;
+    return m_taken;
 }
 
 } // namespace DrunVexa::ppml

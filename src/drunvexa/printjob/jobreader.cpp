@@ -295,13 +295,13 @@ size_t CJobReader::append(std::vector<uint8_t>& bytes, size_t count) {
     return bytes.size() - start;
 }
 
-bool CJobReader::startsWith(std::string_view text) {
-    while (size_t(m_end - m_next) < text.size()) {
-        if (!refill())
-            return false;
+std::string_view CJobReader::lookAhead(size_t count) {
+    while (size_t(m_end - m_next) < count && refill()) {
     }
-    return text.empty() || std::memcmp(m_next, text.data(), text.size()) == 0;
+    return {reinterpret_cast<const char*>(m_next), std::min(count, size_t(m_end - m_next))};
 }
+
+bool CJobReader::startsWith(std::string_view text) { return lookAhead(text.size()) == text; }
 
 bool CJobReader::skipText(std::string_view text) {
     if (!startsWith(text))

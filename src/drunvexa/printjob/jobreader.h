@@ -91,6 +91,8 @@ public:
     // The vector grows with the bytes that come, never by a count that the job merely states.
     size_t append(std::vector<uint8_t>& bytes, size_t count);
 
+    // Returns the next bytes without consuming them, fewer only at the data's end. They are valid until the next call.
+    std::string_view lookAhead(size_t count);
     // These two tell whether the text comes next. skipText also consumes it if it does.
     bool startsWith(std::string_view text);
     bool skipText(std::string_view text);

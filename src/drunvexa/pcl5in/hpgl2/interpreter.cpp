@@ -2,6 +2,7 @@
 
 #include "controller/losses.h"
 #include "controller/text/ascii.h"
+#include "drunvexa/pcl5in/dispatch.h"
 #include "drunvexa/pcl5in/hpgl2/painting.h"
 #include "drunvexa/pcl5in/units.h"
 
@@ -134,6 +135,9 @@ eExit runCommands(CPlotter& plotter) {
                 return eExit::toNextPage;
         } else if (DIZ::isLetter(c)) {
             last.name = {};
+        } else if (c == 0) {
+            input.unget();
+            pcl5_skip_zeros(plotter.context);
         } else if ((c < '\t' && c != endOfLabel) || c > '~') {
             if (++strayCodes == strayCodesOfDamage)
                 DIZ::reportLoss(lossOfSense);
