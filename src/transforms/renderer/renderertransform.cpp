@@ -206,6 +206,10 @@ private:
         // rendered one after the other, and thousands of them may lie in one place.
         constexpr uint64_t samplesPerPixel = 3, mostPixels = 400'000'000;
         work->pixels = std::max(work->pixels.load(), std::min(sampling.samples / samplesPerPixel, mostPixels));
+        // Even plain pictures are stored and encoded pixel by pixel, and those of a page that is miles wide are large.
+        constexpr uint64_t perStoredPixel = 3;
+        platform::work_scope::count(sampling.samples / (sampling.across * sampling.across) * perStoredPixel);
+        checkAbort();
         const uint64_t before = work->done, room = platform::work_budget(0, work->pixels).left() - wholeBudget();
         const CInks pageInks = settings.keepAllSpotInks ? findInks(getFactory(), plan.root) : CInks();
         std::vector<Paths> results(plan.items.size());
