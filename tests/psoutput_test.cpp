@@ -431,6 +431,13 @@ TEST_F(PSOutput, aLargeImageMayNotComeAgainForHours) {
     }
 }
 
+// This page has a two-thousandth of a banner's area, and of the usual budget.
+TEST_F(PSOutput, aWholePageMayBeFlattened) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "60000000");
+    output->setParameter("targetcolorspace", "DeviceRGB");
+    write(document("1 1 0 rg 0 0 200 200 re f /M gs 200 0 0 200 0 0 cm /I Do", 1, "/MediaBox [0 0 200 200]"));
+}
+
 TEST_F(PSOutput, aMaskedPictureThatComesAgainIsWrittenOnceAndSmall) {
     Objects pages = document("2 0 0 2 1 0 cm /I Do", 3);
     pages[4] = stream("\xff\x01\x01\x01\x01\xff", "/Subtype /Image /Width 2 /Height 1 /BitsPerComponent 8 /ColorSpace "

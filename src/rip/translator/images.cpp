@@ -545,10 +545,13 @@ private:
         return !visible.empty();
     }
 
-    // Each place has its own rows, and they are compressed one by one.
+    // Each place has its own rows, and they are compressed one by one. Those of flattened areas are mostly plain, and
+    // the whole of a banner may be one.
     rip_status spend_on_written_rows() {
+        constexpr uint64_t per_rendered_byte = 3;
+        const uint64_t per_byte = notices.rendered ? per_rendered_byte : platform::work_budget::per_byte;
         const auto rows = static_cast<uint64_t>(rows_written - std::exchange(rows_paid, rows_written));
-        return rip_spend(canvas.ctx, rows * grid.row_bytes() * platform::work_budget::per_byte);
+        return rip_spend(canvas.ctx, rows * grid.row_bytes() * per_byte);
     }
 
     void write_row(const uint8_t* row) {

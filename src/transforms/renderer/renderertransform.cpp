@@ -200,11 +200,16 @@ private:
         const CSampling sampling = chooseSampling(settings, plan);
         const CRenderContext context{getRoot(),       settings,        monitor, m_caches,
                                      hadTransparency, plan.fullPixels, work,    sampling.across};
-        // These samples are finer than the pixels of most drawn pages, and need less room. What takes more is work of
-        // the page that the pictures are made for. The appearances of annotations are rendered one after the other, and
-        // thousands of them may lie in one place.
-        constexpr uint64_t samplesPerPixel = 10;
-        work->pixels = std::max(work->pixels.load(), sampling.samples / samplesPerPixel);
+        // These samples are finer than the pixels of most drawn pages, and need less room: they have it for some fifty
+        // translucent layers, and on pages larger than two sheets of A0 for fewer, or a small file would take hours.
+        // What takes more is work of the page that the pictures are made for. The appearances of annotations are
+        // rendered one after the other, and thousands of them may lie in one place.
+        constexpr uint64_t samplesPerPixel = 3, mostPixels = 400'000'000;
+        work->pixels = std::max(work->pixels.load(), std::min(sampling.samples / samplesPerPixel, mostPixels));
+        // Even plain pictures are stored and encoded pixel by pixel, and those of a page that is miles wide are large.
+        constexpr uint64_t perStoredPixel = 3;
+        platform::work_scope::count(sampling.samples / (sampling.across * sampling.across) * perStoredPixel);
+        checkAbort();
         const uint64_t before = work->done, room = platform::work_budget(0, work->pixels).left() - wholeBudget();
         const CInks pageInks = settings.keepAllSpotInks ? findInks(getFactory(), plan.root) : CInks();
         std::vector<Paths> results(plan.items.size());

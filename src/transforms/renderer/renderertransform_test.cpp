@@ -7,6 +7,7 @@
 #include "common/libcmm/colormanager.h"
 #include "common/libpack/imagecodec.h"
 #include "controller/losses.h"
+#include "controller/messages/workscope.h"
 #include "controller/testerrors.h"
 #include "controller/values/pvalue.h"
 #include "dom/nodes/domform.h"
@@ -447,6 +448,36 @@ TEST_F(RendererTransform, groupsCostWhatTheirPixelsTake) {
                               ->getPage(0);
         const shared_ptr<IDOMFixedPage> content = page->getContent();
         EXPECT_EQ(errorOf([&] { render(content); }), count == 400 ? 0 : errTooMuchWork) << count;
+    }
+}
+
+TEST_F(RendererTransform, fortyTranslucentLayersMayCoverAPage) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000");
+    for (const int count : {40, 400}) {
+        std::string marks = "/Half gs ";
+        for (int i = 0; i < count; ++i)
+            marks += "/S sh ";
+        const auto page = openPDF({marks},
+                                  "/ExtGState<</Half<</ca .5/BM/Multiply>>>>/Shading<</S<</ShadingType 2/ColorSpace"
+                                  "/DeviceRGB/Coords[0 0 72 72]/Function<</FunctionType 2/Domain[0 1]/N 1"
+                                  "/C0[1 0 0]/C1[0 0 1]>>>>>>",
+                                  {})
+                              ->getPage(0);
+        page->getContent();
+        EXPECT_EQ(errorOf([&] { renderer->transformPage(page); }), count == 40 ? 0 : errTooMuchWork) << count;
+    }
+}
+
+// A page that is miles wide may have hundreds of them.
+TEST_F(RendererTransform, aPageCountsThePixelsOfPlainPictures) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000");
+    for (const uint32_t resolution : {192, 2400}) {
+        renderer->setResolution(resolution);
+        const auto page = open("/Half gs 0 0 72 72 re f");
+        page->getContent();
+        platform::work_budget work;
+        const CWorkScope scope(work);
+        EXPECT_EQ(errorOf([&] { renderer->transformPage(page); }), resolution == 192 ? 0 : errTooMuchWork);
     }
 }
 
