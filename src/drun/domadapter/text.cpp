@@ -128,6 +128,8 @@ bool isTrueType(const shared_ptr<IDOMFont>& font) {
     return kind == IDOMFontOpenType::eFileTrueType || kind == IDOMFontOpenType::eFileCollection;
 }
 
+constexpr uint64_t perPlacedGlyph = platform::work_budget::per_mark / 10;
+
 shown_glyph scaleGlyph(rip_context* ctx, font_record* font, uint32_t glyph, const Matrix& toDevice) {
     font_instance* scaled = font_scaled(ctx, font, engineMatrix(toDevice));
     if (!scaled)
@@ -243,10 +245,19 @@ CPaintTask CText::showGlyphs(IDOMGlyphs& run) {
     font_make_room(m_ctx);
     std::vector<shown_glyph> glyphs;
     const bool hidesNotDef = !m_ctx->params.truetype_notdef && isTrueType(run.getFont());
+    Matrix last; // Most glyphs have the size of the one before.
     placeGlyphs(run, state().ctm, [&](const IDOMGlyph::Data& glyph, const Matrix& m) {
-        if (glyph.glyphIndex != 0 || !hidesNotDef)
+        if (glyph.glyphIndex == 0 && hidesNotDef)
+            return;
+        if (glyphs.empty() || m.a != last.a || m.b != last.b || m.c != last.c || m.d != last.d)
             glyphs.push_back(scaleGlyph(m_ctx, font, glyph.glyphIndex, m));
+        else
+            glyphs.push_back(
+                {glyphs.back().font, glyph.glyphIndex, {static_cast<float>(m.e), static_cast<float>(m.f)}});
+        last = m;
     });
+    // A form of a few bytes may hold a million glyphs, and be shown thousands of times.
+    co_await engine(rip_spend(m_ctx, glyphs.size() * perPlacedGlyph));
     co_await engine(text_fill(m_ctx, glyphs, !m_around.transparency.text_knockout));
     if (!(run.getStyleSimulations() & IDOMGlyphs::eStyleBold))
         co_return;

@@ -44,6 +44,7 @@ int32_t curve_line_count(const cubic& curve, float flatness) {
 }
 
 bool curve_ends_stray(const cubic& curve, int32_t lines, float flatness) {
+    const float most = 2 * flatness; // The count of lines is an estimate, and leaves this much to ordinary curves.
     const auto strays = [&](device_point end, device_point near, device_point far, device_point other_end) {
         // The line goes from the end to the point at t, and the curve is farthest from it about halfway.
         const auto from_end = [&](float t) {
@@ -53,7 +54,7 @@ bool curve_ends_stray(const cubic& curve, int32_t lines, float flatness) {
         };
         const float t = 1 / static_cast<float>(lines);
         const device_point to = from_end(t), middle = from_end(t / 2);
-        return std::fabs(to.x * middle.y - to.y * middle.x) > flatness * fast_hypot(to.x, to.y);
+        return std::fabs(to.x * middle.y - to.y * middle.x) > most * fast_hypot(to.x, to.y);
     };
     return strays(curve.p0, curve.c1, curve.c2, curve.p3) || strays(curve.p3, curve.c2, curve.c1, curve.p0);
 }

@@ -15,7 +15,7 @@ struct cubic {
 
 // Returns how many lines the flatness asks for. A curve that needs more than 1000 is cut into ten parts first.
 int32_t curve_line_count(const cubic& curve, float flatness);
-// Says whether the first or the last of so many lines would leave the curve by more than the flatness. This happens
+// Says whether the first or the last of so many lines would leave the curve by far more than the flatness. This happens
 // where a curve bends close to one end and then reaches far away: its points come there in great strides.
 bool curve_ends_stray(const cubic& curve, int32_t lines, float flatness);
 // Returns the part of the curve between two parameters.

@@ -450,6 +450,22 @@ TEST_F(RendererTransform, groupsCostWhatTheirPixelsTake) {
     }
 }
 
+TEST_F(RendererTransform, lettersCostSomethingAtEachPlaceOfTheirForm) {
+    const std::string font = "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>";
+    const std::string text = "BT /F .001 Tf 9 9 Td (" + std::string(20'000, 'a') + ") Tj ET";
+    for (const int count : {5, 100}) {
+        std::string marks;
+        for (int i = 0; i < count; ++i)
+            marks += "/X Do ";
+        const auto page =
+            openPDF({marks}, "/XObject<</X 10 0 R>>", {stream("/Subtype/Form/BBox[0 0 72 72]" + font, text)})
+                ->getPage(0);
+        const shared_ptr<IDOMFixedPage> content = page->getContent();
+        const platform::scoped_environment budget("VEXA_WORK_BUDGET", "100000000");
+        EXPECT_EQ(errorOf([&] { render(content); }), count == 5 ? 0 : errTooMuchWork) << count;
+    }
+}
+
 // A sheet of labels shows a picture over and over, which often is far finer than the pixels.
 TEST_F(RendererTransform, finePicturesCostTheRowsThatShow) {
     const std::string gray = "/Subtype/Image/Width 1000/Height 4000/ColorSpace/DeviceGray/BitsPerComponent 8";
