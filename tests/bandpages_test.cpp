@@ -151,13 +151,14 @@ TEST_F(BandPages, patternProceduresMayUseNamesThatAreDefinedLater) {
                                      "%%[ Flushing: rest of job (to end-of-file) will be ignored ]%%\n");
 }
 
-// Drawing programs fill with such patterns while they draw dashed outlines.
+// Drawing programs fill with such patterns while they draw dashed outlines in another colour.
 TEST_F(BandPages, linesOfPatternsThatAreRecordedLaterKeepTheirStyle) {
     const std::string pattern = "/P << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 40 10] /XStep 40 /YStep 10 "
                                 "/PaintProc { pop 0 5 later 40 5 lineto stroke } >> matrix makepattern def ",
-                      later = "/later { moveto } def ", other = "8 setlinewidth 1 setlinecap [2 9] 0 setdash ",
+                      later = "/later { moveto } def ",
+                      other = "8 setlinewidth 1 setlinecap [2 9] 0 setdash 0.9 setgray ",
                       fill = "[/Pattern] setcolorspace P setcolor 0 0 150 211 rectfill ";
-    for (const std::string style : {"", "3 setlinewidth [5 4] 1 setdash "})
+    for (const std::string style : {"", "3 setlinewidth [5 4] 1 setdash ", "0.6 setgray ", "0 0.7 0.2 setrgbcolor "})
         EXPECT_TRUE(page("fileband", "", style + pattern + later + other + fill) ==
                     page("fileband", "", later + style + pattern + fill))
             << style;

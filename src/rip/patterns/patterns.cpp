@@ -413,6 +413,11 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     t->dash = gs->dash;
     if (t->dash)
         ++t->dash->refs;
+    const uint32_t space = gs->colour.flags & cspace_code;
+    const bool has_device_colour = space == cspace_gray || space == cspace_rgb || space == cspace_cmyk;
+    t->colour_ncomps = has_device_colour ? static_cast<uint8_t>(space) : 1;
+    if (has_device_colour)
+        std::copy_n(gs->colour.values, space, t->colour);
     t->x_step = x_step;
     t->y_step = y_step;
     t->matrix = given;
@@ -475,7 +480,7 @@ void restore_line_style(rip_context* ctx, const tiling_data& pattern) {
     gs_stroke_margin(gs);
 }
 
-// Runs the PaintProc of an expired pattern once more, in black and with the page's default matrix.
+// Runs the PaintProc of an expired pattern once more, with the page's default matrix.
 struct renewal_frame {
     enum class step : uint8_t { prepare, record, deliver, finished };
     ps_holder expired, instance, next;
@@ -498,8 +503,8 @@ struct renewal_frame {
             at = step::record;
             gs_set_ctm(ctx, page);
             restore_line_style(ctx, old);
-            float black = 0;
-            if (const rip_status status = colour_set_device(ctx, {&black, 1}); status != rip_status::ok)
+            if (const rip_status status = colour_set_device(ctx, {old.colour, old.colour_ncomps});
+                status != rip_status::ok)
                 return status;
         }
         if (at == step::record) {
