@@ -639,12 +639,16 @@ TEST_F(FontPrograms, glyphsInAnyOrderKeepTheirOutlines) {
 }
 
 TEST_F(FontPrograms, glyphsWithPointsFarOutsideTheirBoxAreDamaged) {
-    for (const auto& [x, isSound] : {std::pair<uint8_t, bool>{0x01, true}, {0x70, false}, {0x90, false}}) {
-        const uint8_t glyph[] = {0, 1, 0, 0, 0, 0, 0, 9, 0, 9, // one contour in a box of nine units
-                                 0, 2, 0, 0, 1, 1, 1,          // three points on the curve
-                                 0, 0, x, 0, 0, 0, 0, 0, 0, 9, 0, 0};
+    struct {
+        uint8_t side, x;
+        bool isSound;
+    } const cases[] = {{9, 0x01, true}, {9, 0x70, false}, {9, 0x90, false}, {0, 0x70, true}}; // The last has no box.
+    for (const auto& [side, x, isSound] : cases) {
+        const uint8_t glyph[] = {0, 1, 0, 0, 0, 0, 0, side, 0, side, // one contour
+                                 0, 2, 0, 0, 1, 1, 1,                // three points on the curve
+                                 0, 0, x, 0, 0, 0, 0, 0,    0, 9,    0, 0};
         std::vector<tt_point> points;
-        EXPECT_EQ(tt_read_points(glyph, points), isSound) << int{x};
+        EXPECT_EQ(tt_read_points(glyph, points), isSound) << int{side} << ' ' << int{x};
     }
 }
 

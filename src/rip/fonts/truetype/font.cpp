@@ -50,11 +50,13 @@ bool read_point_lists(font_bytes glyph, size_t at, std::span<tt_point> points) {
 }
 
 // A glyph's header states the box around its points. Damaged data put some of them ems away from it, so that the glyph
-// would cover half the page.
+// would cover half the page. Some writers leave the box empty, also where the em has 16,384 units.
 bool lies_in_its_box(font_bytes glyph, std::span<const tt_point> points) {
-    constexpr int32_t tolerance = 4096; // Even a glyph whose box is left empty stays within.
+    constexpr int32_t tolerance = 4096;
     const int32_t left = sbe16_at(glyph, 2), bottom = sbe16_at(glyph, 4);
     const int32_t right = sbe16_at(glyph, 6), top = sbe16_at(glyph, 8);
+    if (left == 0 && bottom == 0 && right == 0 && top == 0)
+        return true;
     return std::ranges::all_of(points, [&](const tt_point& p) {
         return p.x >= left - tolerance && p.x <= right + tolerance && p.y >= bottom - tolerance &&
                p.y <= top + tolerance;
