@@ -1034,6 +1034,21 @@ TEST_F(DOMAdapterTest, writtenFontsOverOneProgramShareWhatIsReadOfIt) {
     EXPECT_LT((platform::heap_in_use() - before) / count, 10'000U);
 }
 
+TEST_F(DOMAdapterTest, drawnFontsOverOneProgramShareItsFace) {
+    const auto program = IDOMFontSourceFromStream::create(
+        factory, IInputStream::createFromFile(factory, CEDLString("/usr/share/fonts/type1/urw-base35/C059-Roman.t1")));
+    domadapter::CHintedFaces faces;
+    const auto open = [&](const char* name) {
+        IDOMFontOpenType::Data data;
+        data.name = name;
+        data.fontSource = program;
+        return faces.open(IDOMFontOpenType::createFromData(factory, data), 0);
+    };
+    const auto first = open("First");
+    ASSERT_TRUE(first);
+    EXPECT_EQ(open("Second"), first);
+}
+
 TEST_F(DOMAdapterTest, compositesTransparentMarks) {
     auto page = IDOMFixedPage::create(factory, 8, 40);
     const auto rows = [&](int y, const shared_ptr<IDOMBrush>& brush, float opacity = 1,

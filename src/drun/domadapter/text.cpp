@@ -55,8 +55,8 @@ void drawElements(const CDOMPointsList& elements, outline_builder& out) {
 // This program draws one face of a font, in ems.
 class CDOMGlyphProgram final : public glyph_program {
 public:
-    CDOMGlyphProgram(IEDLClassFactory* factory, shared_ptr<IDOMFont> font, uint32_t face)
-        : m_library(IFontLibrary::create(factory)), m_font(std::move(font)), m_face(face) {}
+    CDOMGlyphProgram(CPageContext& page, shared_ptr<IDOMFont> font, uint32_t face)
+        : m_page(page), m_library(IFontLibrary::create(page.factory)), m_font(std::move(font)), m_face(face) {}
 
     bool draw(rip_context* ctx, uint32_t glyph, outline_builder& out, device_point& advance) override {
         const bool isFine = drawOutline(ctx, glyph, out, advance);
@@ -95,17 +95,18 @@ private:
     // Returns null where hints are not wanted.
     face_program* getHintedFace(rip_context* ctx) {
         if (!std::exchange(m_hintedOpened, true)) {
-            m_hinted = openHintedFace(m_font, m_face);
+            m_hinted = m_page.hintedFaces.open(m_font, m_face);
             if (m_hinted && m_hinted->truetype() && ctx->params.disable_type42_hints)
                 m_hinted.reset();
         }
         return m_hinted.get();
     }
 
+    CPageContext& m_page;
     const shared_ptr<IFontLibrary> m_library;
     const shared_ptr<IDOMFont> m_font;
     const uint32_t m_face;
-    held_face m_hinted;
+    std::shared_ptr<face_program> m_hinted;
     bool m_hintedOpened = false;
 };
 
@@ -158,7 +159,7 @@ font_record* CText::findFont(const shared_ptr<IDOMFont>& font, uint32_t face) {
     fonts.emplace(std::pair{static_cast<const IDOMFont*>(font.get()), face},
                   CEngineFont{font, record, m_page.drawingsBegun});
     if (font)
-        record->program = new CDOMGlyphProgram(m_page.factory, font, face);
+        record->program = new CDOMGlyphProgram(m_page, font, face);
     else
         record->program = new CMaskGlyphProgram(m_page.factory);
     return record;
