@@ -969,7 +969,7 @@ bool stroker::dashed(const piece& p) {
         if (dash_on) {
             // A dash without length, or with next to none, has caps all the same, across the line's direction. It gets
             // a length that rounding can't turn aside.
-            constexpr double shortest = 1.0 / 64; // pixels
+            constexpr double shortest = 1.0 / 256; // pixels
             const bool is_dot = length(to - at) < shortest && !round && pieces.empty();
             const vec from =
                 is_dot ? at - delta * static_cast<float>(std::max(0.005 / whole, shortest / length(delta))) : at;
