@@ -337,16 +337,36 @@ TEST_F(DistillerSDK, imagesWhoseDataWereCutOffAreTold) {
 
 // A disk's lost block reads as zeros, which are white space to the language.
 TEST_F(DistillerSDK, blocksOfZerosWithinAProgramAreTold) {
-    const std::string zeros(512, '\0'), page = "9 9 9 9 rectfill showpage ";
+    const std::string zeros(512, '\0'), filling(600, '\0'), page = "9 9 9 9 rectfill showpage ";
     for (const auto& [job, isDamaged] : {std::pair{page + zeros + page, true},
+                                         {"9 9 9 9 rectfill showpage" + zeros + page, true},
+                                         {"(a" + zeros + "b) pop " + page, true},
+                                         {"<00" + zeros + "00> pop " + page, true},
                                          {page + zeros, false},
+                                         {page + filling + page, false},
+                                         {"(" + zeros + ") pop " + page, false},
+                                         {"currentfile read\nx" + zeros + " pop pop " + page, false},
                                          {page + zeros + "%!PS\n" + page, false},
                                          {page + "\n%%EOF\n" + zeros + page, false}}) {
         CLossReport losses;
         const CLossScope scope(&losses);
         EXPECT_EQ(convert(job).messages, "");
-        EXPECT_EQ(!losses.isEmpty(), isDamaged) << testing::PrintToString(losses.describe());
+        EXPECT_EQ(!losses.isEmpty(), isDamaged) << testing::PrintToString(job);
     }
+}
+
+// Programs of pictures keep pieces of PostScript in their JPEG files.
+TEST_F(DistillerSDK, jpegImagesMayHoldLinesOfPrograms) {
+    const std::string comment = "\n%%EOF\ngrestore\n";
+    std::string jpeg = "\xFF\xD8\xFF\xFE";
+    jpeg.append({'\0', char(comment.size() + 2)}).append(comment);
+    jpeg.append("\xFF\xDB\0\x43\0", 5).append(64, '\x11');
+    jpeg.append("\xFF\xC0\0\x0B\x08\0\x08\0\x08\1\1\x11\0\xFF\xDA\0\x08\1\1\0\0\x3F\0\x2B\xFF\xD9", 26);
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    const PDFFile file = convert("8 8 8 [8 0 0 8 0 0] currentfile /DCTDecode filter image\n" + jpeg + "\nshowpage");
+    EXPECT_EQ(file.messages, "");
+    EXPECT_TRUE(losses.isEmpty()) << testing::PrintToString(losses.describe());
 }
 
 // Programs take the end of broken data for that of all. These data are a stored block of eight bytes.

@@ -61,4 +61,10 @@ bool hasPoints(const CDOMPointsList& elements);
 // would look heavier than others if they were all converted to fills.
 bool strokeAffectedByMiterLimit(const IDOMPathNode& path, double curveMargin = 0, bool taperingCurves = false);
 
+// The figures of a stroke that look the same in both miter styles, and those that don't. Either may be null.
+struct CFiguresByMiterStyle {
+    shared_ptr<IDOMPathGeometry> same, different;
+};
+CFiguresByMiterStyle sortByMiterStyle(IEDLClassFactory* factory, const IDOMPathNode& path);
+
 } // namespace DIZ

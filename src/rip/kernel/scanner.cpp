@@ -563,6 +563,36 @@ static ps_value slash(rip_context* ctx, scan_state& state) {
     return name_begin(ctx, state, kind);
 }
 
+// ----- lost blocks
+
+// Blocks that a disk has lost read as zeros, which are white space. The zeros that stand between two tokens are
+// counted, and those within a string.
+constexpr size_t smallest_block = 512;
+
+static void count_zeros(rip_context* ctx, const file_body* f, const uint8_t* to) {
+    if (f->standard_input)
+        ctx->scanner->zeros += static_cast<size_t>(std::count(const_cast<const uint8_t*>(f->ptr), to, 0));
+}
+
+static void count_zeros_within(rip_context* ctx, const file_body* f, std::string_view text) {
+    if (!f->standard_input || text.size() <= smallest_block)
+        return;
+    const size_t start = text.find(std::string(smallest_block, '\0'));
+    const size_t end = start == text.npos ? start : text.find_first_not_of('\0', start);
+    if (start > 0 && end != text.npos) // Strings that begin or end with zeros are data.
+        ctx->scanner->zeros += end - start;
+}
+
+// Zeros that fill up pages and files have any number, or stand between the comments that documents end and begin with.
+static void tell_of_lost_block(rip_context* ctx, uint8_t next) {
+    const size_t zeros = std::exchange(ctx->scanner->zeros, 0);
+    const bool was_comment = std::exchange(ctx->scanner->was_comment, next == '%');
+    // The token before them may have taken the first one.
+    const bool are_blocks = zeros + 1 >= smallest_block && (zeros + 1) % smallest_block <= 1;
+    if (are_blocks && !was_comment && next != '%' && next != '\x1b')
+        rip_report_loss(ctx, {"The file has a gap of zeros; parts of its pages may be wrong or missing", nullptr});
+}
+
 // ----- strings
 
 enum : uint8_t { escape_none, escape_backslash, escape_octal1, escape_octal2, escape_cr, escape_cr_skipped };
@@ -605,6 +635,7 @@ static ps_value string_collect(rip_context* ctx, scan_state& state) {
                 ++state.parentheses;
             else if (state.parentheses-- == 0) {
                 f->take(p - start);
+                count_zeros_within(ctx, f, text);
                 ps_value token = string_deliver(ctx, state, text);
                 text.clear();
                 return token;
@@ -675,6 +706,7 @@ static ps_value hex_collect(rip_context* ctx, scan_state& state) {
         else if (ctx->scanner->classes[c] >= char_class::space)
             continue;
         else if (c == '>') {
+            count_zeros(ctx, f, p);
             f->take(p - start);
             if (state.value == bad_digit)
                 return scan_syntax_error(ctx, "<");
@@ -695,6 +727,7 @@ static ps_value hex_collect(rip_context* ctx, scan_state& state) {
             state.value = -1;
         }
     }
+    count_zeros(ctx, f, p);
     f->take(p - start);
     if (state.ended)
         return scan_syntax_error(ctx, "<");
@@ -1061,16 +1094,6 @@ static ps_value end_of_data(rip_context* ctx, scan_state& state) {
     return rip_status::syntaxerror;
 }
 
-// Blocks that a disk has lost read as zeros, which are white space. Zeros that only fill up a file stand at its end, or
-// between the comments that documents end and begin with.
-static void tell_of_lost_block(rip_context* ctx, uint8_t next) {
-    constexpr size_t smallest_block = 512;
-    const size_t zeros = std::exchange(ctx->scanner->zeros, 0);
-    const bool was_comment = std::exchange(ctx->scanner->was_comment, next == '%');
-    if (zeros >= smallest_block && !was_comment && next != '%' && next != '\x1b')
-        rip_report_loss(ctx, {"The file has a gap of zeros; parts of its pages may be wrong or missing", nullptr});
-}
-
 static ps_value next_token(rip_context* ctx, scan_state& state) {
     file_body* f = state.file->body;
     const char_class* classes = ctx->scanner->classes;
@@ -1081,8 +1104,8 @@ static ps_value next_token(rip_context* ctx, scan_state& state) {
     const std::optional<const uint8_t*> job_end = find_job_end(ctx, state, p);
     if (!job_end)
         return scan_more;
-    if (f->standard_input)
-        ctx->scanner->zeros += static_cast<size_t>(std::count(const_cast<const uint8_t*>(f->ptr), *job_end, 0));
+    if (f->position() == ctx->scanner->position) // Zeros behind data that the program has read may fill these up.
+        count_zeros(ctx, f, *job_end);
     f->take(*job_end - f->ptr);
     if (*job_end != p || (p == end && state.ended)) {
         ctx->scanner->zeros = 0;
@@ -1208,6 +1231,8 @@ static ps_value scan(rip_context* ctx, scan_state& state) {
             token = stream_look(ctx, state);
             break;
         }
+        if (state.file->body->standard_input)
+            ctx->scanner->position = state.file->body->position();
         if (token == scan_go_on)
             continue;
         if (token != scan_more)

@@ -80,6 +80,7 @@ struct ps_scanner {
     struct ps_dict* user_names; // It holds the names of binary tokens by their numbers (counted).
     scan_state* idle;           // These states wait to be used again.
     bool in_picture = false;    // The program's comments say that another document is open, which is part of a page.
+    int64_t position = 0;       // The scanner has read the job up to here.
     size_t zeros = 0;           // So many bytes of zero stand before the job's next token.
     bool was_comment = false;   // A comment was the job's last token.
 };

@@ -217,8 +217,11 @@ private:
         if (data.size() < 4)
             return false;
         const size_t length = static_cast<size_t>(data[2] << 8 | data[3]);
-        if (data.size() < length + 2)
+        if (data.size() < length + 2) {
+            if (scans == 0)
+                certain = length + 2; // Metadata may hold lines of programs.
             return false;
+        }
         const std::span<const uint8_t> segment = data.subspan(4, std::max<size_t>(length, 2) - 2);
         data = data.subspan(std::max<size_t>(length, 2) + 2);
         if (next_line >= height && height > 0)

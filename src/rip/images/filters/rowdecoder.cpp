@@ -1,6 +1,7 @@
 #include "rip/images/filters/rowdecoder.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace rip {
 
@@ -45,15 +46,18 @@ file_step row_decoder::fetch(rip_context* ctx) {
     source()->take(static_cast<int64_t>(borrowed));
     borrowed = 0;
     const bool is_in_program = filter_find_program(ctx, source_file()) == source_file();
-    size_t length = 0;
-    const file_step got = is_in_program ? filter_find_program_line(ctx, source_file(), length) : input(ctx);
+    size_t length = std::exchange(certain, 0);
+    length -= std::min(length, data.size());
+    const file_step got =
+        is_in_program && length == 0 ? filter_find_program_line(ctx, source_file(), length) : input(ctx);
     if (got == file_step::wait || got == file_step::failed)
         return got;
     bytes.erase(bytes.begin(), bytes.end() - static_cast<ptrdiff_t>(data.size()));
     if (got == file_step::end) {
         source_ended = true;
     } else {
-        borrowed = is_in_program ? length : static_cast<size_t>(source()->avail);
+        const auto unread = static_cast<size_t>(source()->avail);
+        borrowed = is_in_program ? std::min(length, unread) : unread;
         bytes.insert(bytes.end(), source()->ptr, source()->ptr + borrowed);
         see_input({source()->ptr, borrowed});
     }

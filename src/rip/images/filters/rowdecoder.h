@@ -21,6 +21,9 @@ protected:
     std::vector<uint8_t> row;
     std::span<const uint8_t> data; // The decoder moves its start on when it has used bytes.
     bool source_ended = false;
+    // The decoder knows that this many bytes of `data` belong to it, whatever they look like. It sets it before it
+    // returns `needs_data`.
+    size_t certain = 0;
     // Decoders that try a row again from its start when more data come set this. Long rows then get their data in large
     // amounts, which may reach beyond the image.
     bool repeats_rows = false;
