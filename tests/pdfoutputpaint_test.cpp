@@ -1269,6 +1269,26 @@ TEST_F(PDFOutputPaint, linesWithTwoKindsOfCapsStayLines) {
     EXPECT_EQ(written.picture(), ".RRRRR../.RRRRR..");
 }
 
+// The outlines of a hundred thousand curves at once would take gigabytes.
+TEST_F(PDFOutputPaint, longLinesAreOutlinedInPartsUnlessTheseWouldShowThroughEachOther) {
+    std::string figures;
+    for (int i = 0; i < 2000; ++i)
+        figures += i == 1999 ? "M5,1 L7,1" : "M1,1 L3,1 ";
+    const auto write = [&](float opacity) {
+        const auto line = IDOMPathNode::createStroked(
+            factory, IDOMPathGeometry::createFromAbbreviatedString(factory, figures.c_str()),
+            IDOMSolidColorBrush::create(factory, rgb(1, 0, 0)));
+        line->setStrokeThickness(2);
+        line->setStrokeDashArray({9, 1});
+        line->setStrokeDashCap(eCapRound);
+        line->setOpacity(opacity);
+        return writeNodes([&](IDOMGroup& page) { page.appendChild(line); });
+    };
+    const PDFFile opaque = write(1), translucent = write(0.5);
+    EXPECT_EQ(countOf(opaque.text(), " f ") - countOf(translucent.text(), " f "), 1);
+    EXPECT_EQ(opaque.picture(), ".RR..RR./.RR..RR.");
+}
+
 // Ghostscript 10.0 applies the soft mask before to a mark whose own mask contains groups.
 TEST_F(PDFOutputPaint, allMarksBehindTranslucentTilesShow) {
     const Rect tile{0, 0, 4, 2}; // half the page
