@@ -1269,6 +1269,20 @@ TEST_F(PDFOutputPaint, linesWithTwoKindsOfCapsStayLines) {
     EXPECT_EQ(written.picture(), ".RRRRR../.RRRRR..");
 }
 
+TEST_F(PDFOutputPaint, linesWithGapsStayLines) {
+    const auto gap = IDOMPolyLineSegment::create(factory, false, {{4, 1}}),
+               rest = IDOMPolyLineSegment::create(factory, true, {{7, 1}}),
+               first = IDOMPolyLineSegment::create(factory, true, {{2, 1}});
+    const auto line = IDOMPathNode::createStroked(
+        factory,
+        IDOMPathGeometry::create(factory, {IDOMPathFigure::create(factory, {1, 1}, false, false, {first, gap, rest})}),
+        IDOMSolidColorBrush::create(factory, rgb(1, 0, 0)));
+    line->setStrokeThickness(2);
+    const PDFFile written = writeNodes([&](IDOMGroup& page) { page.appendChild(line); });
+    EXPECT_EQ(countOf(written.text(), " l S "), 1);
+    EXPECT_EQ(written.picture(), ".R..RRR./.R..RRR.");
+}
+
 // The outlines of a hundred thousand curves at once would take gigabytes.
 TEST_F(PDFOutputPaint, longLinesAreOutlinedInPartsUnlessTheseWouldShowThroughEachOther) {
     std::string figures;

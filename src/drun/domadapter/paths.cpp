@@ -397,6 +397,10 @@ CPaintTask CPaths::fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip_path*
 }
 
 CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, bool hardens) {
+    if (const shared_ptr<IDOMPathGeometry> parts = cutAtGaps(m_page.factory, geometry, getStrokeStyle(path))) {
+        co_await strokePath(path, brush, *parts, hardens);
+        co_return;
+    }
     CDOMPointsList elements = getSimpleElements(geometry, false);
     const bool byEngine = engineCanStroke(path, elements, !m_page.output);
     if (byEngine) {
