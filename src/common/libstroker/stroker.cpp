@@ -939,6 +939,63 @@ bool hasUnstrokedSegments(const CDOMPointsList& elements) {
     return false;
 }
 
+shared_ptr<IDOMPathGeometry> cutAtGaps(IEDLClassFactory* factory, const IDOMPathGeometry& geometry,
+                                       const CStrokeStyle& style) {
+    const CDOMPointsList elements = getSimpleElements(geometry, false);
+    if (style.startLineCap != style.dashCap || style.endLineCap != style.dashCap || !hasUnstrokedSegments(elements))
+        return nullptr;
+    const bool isDashed = std::ranges::any_of(style.dashes, [](double length) { return length > 0; });
+    CDOMPointsListPathGeometryData data;
+    data.factory = factory;
+    data.transform = geometry.getTransform();
+    Point start;
+    CDOMPointsList segments; // These are those of the figure that begins there.
+    // The parts of a closed figure begin behind its first gap, so that none ends where the figure does.
+    const auto addParts = [&](uint32_t first) {
+        Point end = start;
+        bool isDrawing = false;
+        for (uint32_t i = 0; i < segments.size(); ++i) {
+            const CDOMPointsListElement element = segments[(first + i) % segments.size()];
+            if (element.flag && !isDrawing)
+                data.elements.append(eMoveTo, true, end);
+            if (element.flag)
+                data.elements.append(element);
+            isDrawing = element.flag;
+            end = element.point;
+        }
+        segments.clear();
+    };
+    for (uint32_t i = 0; i < elements.size(); ++i) {
+        const CDOMPointsListElement element = elements[i];
+        if (element.kind == eClosePath && element.flag) {
+            uint32_t gap = 0;
+            while (gap < segments.size() && segments.flag(gap))
+                ++gap;
+            if (gap == segments.size()) {
+                if (segments.empty())
+                    data.elements.append(eMoveTo, true, start);
+                addParts(0);
+                data.elements.append(element);
+                continue;
+            }
+            if (isDashed) // The dashes begin where the figure does.
+                return nullptr;
+            if (segments.point(segments.size() - 1) != start)
+                segments.append(eLineTo, true, start);
+            addParts(gap);
+        } else if (element.kind == eMoveTo || element.kind == eClosePath || element.kind == eEndPath) {
+            addParts(0);
+            if (element.kind == eMoveTo)
+                start = element.point;
+        } else {
+            segments.append(element);
+        }
+    }
+    addParts(0);
+    data.elements.append(eEndPath, true, {});
+    return createPointsListGeometry(data);
+}
+
 bool hasPoints(const CDOMPointsList& elements) {
     enum { nothing, point, line } drawn = nothing; // since the last move
     Point start;
