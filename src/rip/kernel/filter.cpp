@@ -216,6 +216,20 @@ static file_step pass_to_program_line(rip_context* ctx, ps_file* program) {
     return found == file_step::end && program->body->avail <= 0 ? file_step::failed : found;
 }
 
+// Says whether a filter's data have ended by themselves, and text follows them in the program. Then they were only
+// fewer than their reader wanted. The rest of damaged data, where an end marker turned up by chance, doesn't look like
+// text.
+static bool goes_on_behind(const ps_file* file, const ps_file* program) {
+    while (ps_as_file(file->body->underlying)->body != program->body)
+        file = ps_as_file(file->body->underlying);
+    const file_body &data = *file->body, &text = *program->body;
+    const std::span next(text.ptr, static_cast<size_t>(std::clamp<int64_t>(text.avail, 0, 16)));
+    const auto is_text = [](uint8_t c) {
+        return (c >= ' ' && c < 127) || c == '\n' || c == '\r' || c == '\t' || c == '\f';
+    };
+    return data.at_end && !data.error && !next.empty() && std::ranges::all_of(next, is_text);
+}
+
 file_step filter_pass_damaged(rip_context* ctx, ps_file* file, ps_file*& unended) {
     const bool has_spent_all = ctx->work.is_spent() || mem_was_excessive(ctx) || mem_was_short(ctx);
     ps_file* const program = filter_find_program(ctx, file);
@@ -228,7 +242,7 @@ file_step filter_pass_damaged(rip_context* ctx, ps_file* file, ps_file*& unended
     const bool is_binary = !unended || unended == program || unended->body->name == "DCTDecode"_n;
     if (filled == file_step::failed && is_binary && program && program != file && !has_spent_all) {
         unended = program;
-        filled = pass_to_program_line(ctx, program);
+        filled = goes_on_behind(file, program) ? file_step::end : pass_to_program_line(ctx, program);
     }
     if (filled == file_step::wait)
         return filled;
