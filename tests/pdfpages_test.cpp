@@ -3660,6 +3660,11 @@ TEST_F(PdfPages, colourProfilesOfManyMegabytesCountAsWork) {
                                  packedTwice(std::string(1, 0), megabytes, "/N 3")});
     };
     expectTooMuchWork(pageWith(16), "a profile that is copied");
+    expectTooMuchWork(onePage("/A Do", {stream("/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace "
+                                               "[/ICCBased 7 0 R]",
+                                               "abc"),
+                                        packedTwice(std::string(1, 0), 16, "/N 3")}),
+                      "an image's profile");
     // Nobody goes on with a part of it, as if it were damaged.
     CLossReport losses;
     const CLossScope scope(&losses);

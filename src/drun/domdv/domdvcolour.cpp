@@ -319,7 +319,8 @@ private:
             const ps_holder data(m_context, m_device.readStream(stream.get()));
             const auto* bytes = data.get().as<rip::ps_string>();
             hashBytes(bytes->bytes, bytes->length, key);
-            const shared_ptr<IDOMColorSpaceICCBased> profiled = m_device.makeICCBasedSpace(bytes->bytes, bytes->length);
+            const shared_ptr<IDOMColorSpaceICCBased> profiled =
+                m_device.makeICCBasedSpace(key, bytes->bytes, bytes->length);
             // A profile for other components belongs to another document.
             const auto profiledComponents = profiled->getNumComponents();
             if (alternate && alternate->getNumComponents() == profiledComponents)
@@ -642,14 +643,18 @@ shared_ptr<IDOMColorSpace> CDomDevice::getColourSpaceForColour(const rip::colour
 
 // ----- profiles that the engine registers
 
-shared_ptr<IDOMColorSpaceICCBased> CDomDevice::makeICCBasedSpace(const uint8_t* bytes, size_t length) {
+shared_ptr<IDOMColorSpaceICCBased> CDomDevice::makeICCBasedSpace(uint64_t key, const uint8_t* bytes, size_t length) {
     if (length == 0)
         throwError(errBadColorSpace, "The ICC profile is empty");
+    constexpr uint64_t copies = 4; // The space has one, and the colour manager reads it anew.
+    rip::mem_count_work(m_context, copies * length);
     const auto stream = IInputStream::createFromMemory(m_factory, bytes, int64_t(length), true, false);
     const shared_ptr<IDOMColorSpaceICCBased> space =
         IDOMColorSpaceICCBased::create(m_factory, IDOMICCProfile::create(m_factory, stream, int64_t(length)));
     if (!IColorManager::create(m_factory)->getProfileForSpace(space)->suitsDocuments())
         throwError(errBadColorSpace, "The ICC profile is of a kind that documents may not use");
+    if (m_countedProfiles.insert(key).second && !rip::mem_keep(m_context, copies * length))
+        throwError(errTooMuchWork, "large colour profiles would fill the memory");
     return space;
 }
 
@@ -667,18 +672,14 @@ int32_t CDomDevice::registerICCProfile(const uint8_t* bytes, int32_t length) {
     hashBytes(bytes, uint32_t(length), key);
     const auto [known, isNew] = m_profileNumbers.try_emplace(key, int32_t(m_profiles.size()) + 1);
     if (isNew) {
-        constexpr uint64_t copies = 4; // The space has one, and the colour manager reads it anew.
-        rip::mem_count_work(m_context, copies * uint64_t(length));
         shared_ptr<IDOMColorSpace> space;
         try {
-            space = makeICCBasedSpace(bytes, size_t(length));
+            space = makeICCBasedSpace(key, bytes, size_t(length));
         } catch (const IEDLError& error) {
             if (error.getErrorCode() != errBadColorSpace)
                 throw;
             // Colours that name it keep the space that they have.
         }
-        if (space && !rip::mem_keep(m_context, copies * uint64_t(length)))
-            throwError(errTooMuchWork, "large colour profiles would fill the memory");
         m_profiles.push_back({key, space});
     }
     return known->second;

@@ -14,6 +14,7 @@
 #include "drun/domdv/devicefunctions.h"
 
 #include <map>
+#include <set>
 #include <memory>
 #include <span>
 #include <string>
@@ -206,8 +207,9 @@ private:
     class CColourSpaceReader;
 
     shared_ptr<IOptionalContentDetails> readOptionalContentDetails(rip::ps_value content);
-    // Throws errBadColorSpace for a damaged profile, and for one that documents may not use.
-    shared_ptr<DIZ::IDOMColorSpaceICCBased> makeICCBasedSpace(const uint8_t* bytes, size_t length);
+    // Throws errBadColorSpace for a damaged profile, and for one that documents may not use. The key is a hash of the
+    // bytes.
+    shared_ptr<DIZ::IDOMColorSpaceICCBased> makeICCBasedSpace(uint64_t key, const uint8_t* bytes, size_t length);
     shared_ptr<DIZ::IDOMColorSpace> replaceAlternate(DIZ::IDOMColorSpaceDeviceN& space,
                                                      const shared_ptr<DIZ::IDOMColorSpace>& alternate) const;
 
@@ -255,6 +257,7 @@ private:
     std::vector<CProfile> m_profiles;
     // The key is a hash of the bytes.
     std::map<uint64_t, int32_t> m_profileNumbers;
+    std::set<uint64_t> m_countedProfiles; // The memory that they take was counted.
     std::map<uint64_t, shared_ptr<DIZ::IDOMColorSpace>> m_profiledSpaces;
     DIZ::CEDLCache<shared_ptr<DIZ::IDOMSolidColorBrush>> m_brushes{1000};
     shared_ptr<DIZ::IDOMBrush> m_black;
