@@ -710,9 +710,10 @@ TEST_F(ImagePacks, whatCannotBeWrittenIsRefused) {
 }
 
 // libtiff guesses what follows a wrong code in a row, and calls that a success.
-TEST_F(ImagePacks, damagedFaxesInTIFFFilesAreTold) {
-    const Picture picture = randomPicture(gray, 1, eECNone, 300, 100);
-    for (const char16_t* format : {u"COMPRESSION_CCITTFAX3", u"COMPRESSION_CCITTFAX4"}) {
+TEST_F(ImagePacks, damagedFaxesAndPhotographsInTIFFFilesAreTold) {
+    for (const auto& [format, bits] :
+         {std::pair{u"COMPRESSION_CCITTFAX3", 1}, {u"COMPRESSION_CCITTFAX4", 1}, {u"COMPRESSION_JPEG", 8}}) {
+        const Picture picture = randomPicture(gray, uint8_t(bits), eECNone, 300, 100);
         auto properties = IDOMImageProperties::create();
         properties->setString(u"compressionFormat", format);
         auto file = memory();

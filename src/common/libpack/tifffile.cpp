@@ -34,7 +34,7 @@ void CTIFFFile::open(const char* mode) {
             static_cast<CTIFFFile*>(file)->m_lacksMemory = true;
         // The decoders' names begin so. They complain of nothing but codes and rows that can't be right.
         if (module && std::string_view(module).starts_with("Fax"))
-            static_cast<CTIFFFile*>(file)->m_faxIsDamaged = true;
+            static_cast<CTIFFFile*>(file)->m_damage = "A fax image is damaged; parts of it are missing";
     };
     static constexpr auto say = [](TIFF*, void* file, const char* module, const char* format, va_list arguments) {
         note(file, module);
@@ -43,8 +43,14 @@ void CTIFFFile::open(const char* mode) {
         static_cast<CTIFFFile*>(file)->m_message = text;
         return 1;
     };
-    static constexpr auto ignore = [](TIFF*, void* file, const char* module, const char*, va_list) {
+    static constexpr auto ignore = [](TIFF*, void* file, const char* module, const char* format, va_list arguments) {
         note(file, module);
+        constexpr std::string_view wrongCodes = "Corrupt JPEG data";
+        char text[wrongCodes.size() + 1] = {};
+        if (module && module == std::string_view("JPEGLib"))
+            vsnprintf(text, sizeof text, format, arguments);
+        if (text == wrongCodes)
+            static_cast<CTIFFFile*>(file)->m_damage = "A JPEG image is damaged; parts of it are wrong";
         return 1;
     };
     // Handlers of this file alone; the library's own would be everybody's.

@@ -23,9 +23,9 @@ public:
     // Throws libtiff's last error if a call has failed. Where it was refused memory, it may also leave out a tag and go
     // on, and that is an error in any case.
     void check(bool succeeded) const;
-    // Returns true when fax rows that were decoded since the last call are damaged. libtiff guesses the rest of such a
-    // row, and the call succeeds.
-    bool takeFaxDamage() { return std::exchange(m_faxIsDamaged, false); }
+    // Returns what is to be told when fax or JPEG rows that were decoded since the last call are damaged, or null.
+    // libtiff guesses the rest of such rows, and the call succeeds.
+    const char* takeDamage() { return std::exchange(m_damage, nullptr); }
 
 private:
     void open(const char* mode);
@@ -44,7 +44,7 @@ private:
     TIFF* m_tiff = nullptr;
     bool m_failed = false;
     bool m_lacksMemory = false;
-    bool m_faxIsDamaged = false;
+    const char* m_damage = nullptr;
 };
 
 } // namespace DIZ

@@ -132,8 +132,8 @@ private:
             readTiles(plane, row);
         else
             m_files[plane]->check(TIFFReadScanline(m_files[plane]->get(), row, m_row, plane) >= 0);
-        if (m_files[plane]->takeFaxDamage())
-            reportLoss({"A fax image is damaged; parts of it are missing", nullptr});
+        if (const char* damage = m_files[plane]->takeDamage())
+            reportLoss({damage, nullptr});
     }
 
     // Decodes all tiles that the row crosses, unless the row before it has done so.
