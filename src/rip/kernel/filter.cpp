@@ -176,6 +176,27 @@ ps_file* filter_find_program(rip_context* ctx, ps_file* file) {
     return file;
 }
 
+bool decode_filter::reads_program(rip_context* ctx) const {
+    return filter_find_program(ctx, source_file()) == source_file();
+}
+
+file_step decode_filter::look_for_program(rip_context* ctx) {
+    constexpr size_t least_line = 6; // Five characters may turn up by chance in hundreds of megabytes of text.
+    constexpr std::string_view beginnings = "%gs\r\n";
+    const file_body& in = *source();
+    if ((in.avail > 1 && beginnings.find(static_cast<char>(in.ptr[1])) == beginnings.npos) || !reads_program(ctx))
+        return file_step::ready;
+    const file_step got = input(ctx, 16);
+    if (got == file_step::wait || got == file_step::failed)
+        return got;
+    std::string_view text(reinterpret_cast<const char*>(in.ptr), static_cast<size_t>(std::max<int64_t>(in.avail, 0)));
+    text.remove_prefix(std::min(text.find_first_not_of("\r\n"), text.size()));
+    const bool goes_on = std::ranges::any_of(
+        program_lines, [&](std::string_view line) { return line.size() >= least_line && text.starts_with(line); });
+    cut_short |= goes_on;
+    return goes_on ? file_step::end : file_step::ready;
+}
+
 // Finds the filter whose end marker tells where the program goes on, and makes it ready to be read up to there.
 static ps_file* find_end_of_damaged(ps_file* file, const ps_file* program) {
     ps_file* found = nullptr;
@@ -186,7 +207,8 @@ static ps_file* find_end_of_damaged(ps_file* file, const ps_file* program) {
         // A JPEG image can be followed without being decoded, but only to its own end, not to that of a filter below
         // it.
         const bool is_jpeg = f.name == "DCTDecode"_n && ps_as_file(f.underlying)->body->kind != file_kind::decoder;
-        if (f.ends_itself == file_body::delimited::yes || f.name == "ASCII85Decode"_n || is_jpeg)
+        if (f.ends_itself == file_body::delimited::yes || f.name == "ASCII85Decode"_n ||
+            f.name == "RunLengthDecode"_n || is_jpeg)
             found = file;
     }
     if (!found || file->body->kind == file_kind::proc_source)
@@ -205,9 +227,33 @@ static file_step pass_data(rip_context* ctx, ps_file* file) {
     return filled;
 }
 
-// Reads a program's file up to the next line that only a program has.
-static file_step pass_to_program_line(rip_context* ctx, ps_file* program) {
+ps_file* filter_on_program(rip_context* ctx, ps_file* file) {
+    const ps_file* const program = filter_find_program(ctx, file);
+    if (!program || file == program)
+        return nullptr;
+    while (ps_as_file(file->body->underlying)->body != program->body)
+        file = ps_as_file(file->body->underlying);
+    return file;
+}
+
+// Says whether text comes next. Binary data never look so for long.
+static bool is_text_next(const file_body& f) {
+    const std::span next(f.ptr, static_cast<size_t>(std::clamp<int64_t>(f.avail, 0, 16)));
+    return !next.empty() && std::ranges::all_of(next, [](uint8_t c) {
+        return (c >= ' ' && c < 127) || c == '\n' || c == '\r' || c == '\t' || c == '\f';
+    });
+}
+
+// Reads a program's file up to the next line that only a program has. Behind binary data, any text is the program.
+static file_step pass_to_program(rip_context* ctx, ps_file* program, bool is_binary) {
     size_t length = 0;
+    if (is_binary) {
+        const file_step got = bring(ctx, program, 16);
+        if (got == file_step::wait || got == file_step::failed)
+            return got;
+        if (is_text_next(*program->body))
+            return file_step::end;
+    }
     file_step found = file_step::ready;
     while (found == file_step::ready) {
         program->body->take(static_cast<int64_t>(length));
@@ -224,11 +270,15 @@ file_step filter_pass_damaged(rip_context* ctx, ps_file* file, ps_file*& unended
     file_step filled = file_step::failed;
     if (unended && unended != program)
         filled = pass_data(ctx, unended);
-    // Where text has lost its marker, the program goes on with the first characters that are no data.
-    const bool is_binary = !unended || unended == program || unended->body->name == "DCTDecode"_n;
-    if (filled == file_step::failed && is_binary && program && program != file && !has_spent_all) {
+    const ps_file* const last = filter_on_program(ctx, file);
+    const ps_value kind = last ? last->body->name : ps_no_value;
+    // Damaged run lengths may end too early. Where hexadecimal text has lost its marker, the program goes on with the
+    // first characters that are no data.
+    const bool is_lost = kind == "RunLengthDecode"_n ? filled == file_step::end || filled == file_step::failed
+                                                     : filled == file_step::failed && kind != "ASCIIHexDecode"_n;
+    if (last && is_lost && !has_spent_all) {
         unended = program;
-        filled = pass_to_program_line(ctx, program);
+        filled = pass_to_program(ctx, program, kind != "ASCII85Decode"_n);
     }
     if (filled == file_step::wait)
         return filled;
