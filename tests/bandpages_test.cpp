@@ -152,15 +152,21 @@ TEST_F(BandPages, patternProceduresMayUseNamesThatAreDefinedLater) {
 }
 
 // Drawing programs fill with such patterns while they draw dashed outlines in another colour.
-TEST_F(BandPages, linesOfPatternsThatAreRecordedLaterKeepTheirStyle) {
-    const std::string pattern = "/P << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 40 10] /XStep 40 /YStep 10 "
-                                "/PaintProc { pop 0 5 later 40 5 lineto stroke } >> matrix makepattern def ",
+TEST_F(BandPages, patternsThatAreRecordedLaterKeepTheirStyle) {
+    const std::string font = "/F /T << /FontType 3 /FontMatrix matrix /FontBBox [0 0 1 1] /Encoding 256 array "
+                             "/BuildGlyph { pop pop 2 0 0 0 1 1 setcachedevice 0 0 1 1 rectfill } >> definefont def F "
+                             "3 scalefont setfont ",
+                      pattern = "/P << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 40 10] /XStep 40 /YStep 10 "
+                                "/PaintProc { pop 0 5 later 40 5 lineto stroke 2 1 later /a glyphshow } >> "
+                                "matrix makepattern def ",
                       later = "/later { moveto } def ",
-                      other = "8 setlinewidth 1 setlinecap [2 9] 0 setdash 0.9 setgray ",
+                      other = "8 setlinewidth 1 setlinecap [2 9] 0 setdash 0.9 setgray F 9 scalefont setfont ",
                       fill = "[/Pattern] setcolorspace P setcolor 0 0 150 211 rectfill ";
-    for (const std::string style : {"", "3 setlinewidth [5 4] 1 setdash ", "0.6 setgray ", "0 0.7 0.2 setrgbcolor "})
-        EXPECT_TRUE(page("fileband", "", style + pattern + later + other + fill) ==
-                    page("fileband", "", later + style + pattern + fill))
+    for (const std::string style : {"3 setlinewidth [5 4] 1 setdash ", "0.6 setgray ", "0 0.7 0.2 setrgbcolor ",
+                                    "[/Separation /Ink /DeviceRGB { 0 exch 0.5 }] setcolorspace 0.4 setcolor ",
+                                    "[/Indexed /DeviceRGB 1 <000000 40A0F0>] setcolorspace 1 setcolor "})
+        EXPECT_TRUE(page("fileband", "", font + style + pattern + later + other + fill) ==
+                    page("fileband", "", font + later + style + pattern + fill))
             << style;
 }
 

@@ -429,6 +429,8 @@ TEST_F(DistillerSDK, programsGoOnBehindDamagedImagesWhoseEndIsMarked) {
         // Nothing marks the end of these data, but a line that only programs have follows.
         {"/FlateDecode filter image\noops" + digits + "\n%%Page: 1 1\n" + rest, true},
         {"/DCTDecode filter image\n" + twoRows + " oops \ngrestore" + rest, true},
+        // These have fewer samples than the image, and the program goes on right behind them.
+        {"/RunLengthDecode filter image\n\xF9z\x80 showpage\nshowpage", true},
         {base85 + "image\n!!!!!!!!\x7f!!!!!" + rest + " 1 2 3 4 5 6 7 8 9 10 11 12 13 14 (~>)" + rest, false},
     };
     for (const auto& [job, goesOn, loss] : cases) {

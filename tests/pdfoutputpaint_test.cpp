@@ -1269,6 +1269,40 @@ TEST_F(PDFOutputPaint, linesWithTwoKindsOfCapsStayLines) {
     EXPECT_EQ(written.picture(), ".RRRRR../.RRRRR..");
 }
 
+TEST_F(PDFOutputPaint, linesWithGapsStayLines) {
+    const auto gap = IDOMPolyLineSegment::create(factory, false, {{4, 1}}),
+               rest = IDOMPolyLineSegment::create(factory, true, {{7, 1}}),
+               first = IDOMPolyLineSegment::create(factory, true, {{2, 1}});
+    const auto line = IDOMPathNode::createStroked(
+        factory,
+        IDOMPathGeometry::create(factory, {IDOMPathFigure::create(factory, {1, 1}, false, false, {first, gap, rest})}),
+        IDOMSolidColorBrush::create(factory, rgb(1, 0, 0)));
+    line->setStrokeThickness(2);
+    const PDFFile written = writeNodes([&](IDOMGroup& page) { page.appendChild(line); });
+    EXPECT_EQ(countOf(written.text(), " l S "), 1);
+    EXPECT_EQ(written.picture(), ".R..RRR./.R..RRR.");
+}
+
+// The outlines of a hundred thousand curves at once would take gigabytes.
+TEST_F(PDFOutputPaint, longLinesAreOutlinedInPartsUnlessTheseWouldShowThroughEachOther) {
+    std::string figures;
+    for (int i = 0; i < 2000; ++i)
+        figures += i == 1999 ? "M5,1 L7,1" : "M1,1 L3,1 ";
+    const auto write = [&](float opacity) {
+        const auto line = IDOMPathNode::createStroked(
+            factory, IDOMPathGeometry::createFromAbbreviatedString(factory, figures.c_str()),
+            IDOMSolidColorBrush::create(factory, rgb(1, 0, 0)));
+        line->setStrokeThickness(2);
+        line->setStrokeDashArray({9, 1});
+        line->setStrokeDashCap(eCapRound);
+        line->setOpacity(opacity);
+        return writeNodes([&](IDOMGroup& page) { page.appendChild(line); });
+    };
+    const PDFFile opaque = write(1), translucent = write(0.5);
+    EXPECT_EQ(countOf(opaque.text(), " f ") - countOf(translucent.text(), " f "), 1);
+    EXPECT_EQ(opaque.picture(), ".RR..RR./.RR..RR.");
+}
+
 // Ghostscript 10.0 applies the soft mask before to a mark whose own mask contains groups.
 TEST_F(PDFOutputPaint, allMarksBehindTranslucentTilesShow) {
     const Rect tile{0, 0, 4, 2}; // half the page

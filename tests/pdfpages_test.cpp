@@ -3600,18 +3600,20 @@ TEST_F(PdfPages, compressedStreamsMayBeEmpty) {
     check({{"a form without content", "1 0 0 rg /A Do 0 0 10 10 re f", {stream(form, "")}, "R......."}});
 }
 
+// Returns a stream of a few hundred bytes that unpacks to so many megabytes.
+static std::string packedTwice(std::string piece, size_t megabytes, const std::string& entries = "") {
+    while (piece.size() < 1 << 20)
+        piece += piece;
+    return stream("/Filter [/FlateDecode /FlateDecode] " + entries, deflated(deflated(piece, megabytes), 1));
+}
+
 TEST_F(PdfPages, aFewBytesThatUnpackWithoutEndCostOnlyTheirPage) {
-    const auto twice = [](std::string piece, size_t megabytes) {
-        while (piece.size() < 1 << 20)
-            piece += piece;
-        return stream("/Filter [/FlateDecode /FlateDecode]", deflated(deflated(piece, megabytes), 1));
-    };
     const struct {
         const char* what;
         std::string contents;
     } cases[] = {
-        {"operands", twice("1 ", 250)},
-        {"marks", twice("0 0 m 9 9 l S ", 30)},
+        {"operands", packedTwice("1 ", 250)},
+        {"marks", packedTwice("0 0 m 9 9 l S ", 30)},
         {"nested filters", stream("/Filter [/AHx /RL /RL /RL /RL /RL /RL /RL /RL]", "8181>")},
     };
     for (const auto& c : cases) {
@@ -3623,4 +3625,19 @@ TEST_F(PdfPages, aFewBytesThatUnpackWithoutEndCostOnlyTheirPage) {
         EXPECT_EQ(errorOf([&] { render(*document->getPage(0)); }), errTooMuchWork) << c.what;
         EXPECT_EQ(render(*document->getPage(1))[planeSize + 1], 0) << c.what;
     }
+}
+
+// Thousands of them would fit in a small file.
+TEST_F(PdfPages, colourProfilesOfManyMegabytesCountAsWork) {
+    const auto pageWith = [](size_t megabytes) {
+        const std::string spaces = "/Resources << /ColorSpace << /P [/ICCBased 7 0 R] >> >>";
+        return onePage("/A Do", {stream("/Subtype /Form /BBox [0 0 80 10] " + spaces, "/P cs 0 0 80 10 re f"),
+                                 packedTwice(std::string(1, 0), megabytes, "/N 3")});
+    };
+    expectTooMuchWork(pageWith(16), "a profile that is copied");
+    // Nobody goes on with a part of it, as if it were damaged.
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    EXPECT_EQ(errorOf([&] { open(PdfText(pageWith(140)).withTable())->getPage(0)->getContent(); }), errTooMuchWork);
+    EXPECT_TRUE(losses.describe().empty());
 }

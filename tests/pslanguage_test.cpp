@@ -123,12 +123,14 @@ TEST(PsJobs, memoryThatRunsOutComesBack) {
 // One step of a program may take as long as a million others.
 TEST(PsJobs, operatorsWithoutEndSpendTheBudget) {
     const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000000");
-    for (const char* step : {"60000 string pop", "s s copy pop", "s (!) search { pop pop } if pop", "s t eq pop",
-                             "s cvx exec", "s token { pop pop } if", "a aload astore pop", "a a copy pop"}) {
+    for (const char* step :
+         {"60000 string pop", "s s copy pop", "s (!) search { pop pop } if pop", "s t eq pop", "s cvx exec",
+          "s token { pop pop } if", "a aload astore pop", "a a copy pop", "200 { f execform } repeat"}) {
         PsInstance instance(folder + "/lib");
         rip::mem_begin_source(instance.context, 1000);
         const std::string operands =
-            "/s 60000 string def 0 1 59999 { s exch 32 put } for /t s length string def /a 30000 array def ";
+            "/s 60000 string def 0 1 59999 { s exch 32 put } for /t s length string def /a 30000 array def "
+            "/f << /FormType 1 /BBox [0 0 1 1] /Matrix [1 0 0 1 9999 0] /PaintProc { pop } >> def ";
         instance.runJob(operands + "9 { " + step + " } repeat (few) =");
         EXPECT_EQ(instance.takeOutput(), "few\n") << step;
         instance.runJob(operands + "9999 { " + step + " } repeat (all) =");

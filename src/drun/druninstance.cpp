@@ -10,7 +10,7 @@
 #include "controller/hostservices.h"
 #include "controller/messages/abortscope.h"
 #include "controller/messages/progressmonitor.h"
-#include "controller/messages/workscope.h"
+#include "platform/workbudget.h"
 #include "rip/kernel/context.h"
 #include "rip/kernel/engine.h"
 #include "rip/kernel/romfs.h"
@@ -220,7 +220,7 @@ void CDrunInstance::forgetJob() {
 }
 
 void CDrunInstance::beginWork() {
-    const platform::work_budget* const around = DrunVexa::CWorkScope::getBudget();
+    const platform::work_budget* const around = platform::work_scope::budget();
     m_context->work = around ? *around : platform::work_budget();
 }
 

@@ -49,7 +49,7 @@ public:
     // Drops the files of a job that has ended with endInput.
     void forgetJob();
 
-    // Begins work that has a budget of its own, such as a page that is written. If the caller has a CWorkScope, that is
+    // Begins work that has a budget of its own, such as a page that is written. If the caller has a work_scope, that is
     // what its budget has left.
     void beginWork();
     // Runs the text. It must end with white space, or the scanner still waits for the rest of its last token.

@@ -56,6 +56,8 @@ static thread_local work_budget* budget_of_thread = nullptr;
 work_scope::work_scope(work_budget& budget) : m_outer(std::exchange(budget_of_thread, &budget)) {}
 work_scope::~work_scope() { budget_of_thread = m_outer; }
 
+const work_budget* work_scope::budget() { return budget_of_thread; }
+
 void work_scope::count(uint64_t units) {
     if (budget_of_thread)
         static_cast<void>(budget_of_thread->spend(units));

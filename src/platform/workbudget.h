@@ -117,6 +117,8 @@ public:
 
     // Without a scope, nobody counts.
     static void count(uint64_t units);
+    // Returns the budget of this thread's innermost scope, or null.
+    static const work_budget* budget();
 
 private:
     work_budget* const m_outer;

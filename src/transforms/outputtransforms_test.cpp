@@ -514,6 +514,36 @@ TEST_F(OutputTransforms, strokesAreOutlinedWhereTheMiterStyleShows) {
     EXPECT_EQ(countStrokes(), 0);
 }
 
+// A map can have all its contour lines in one path.
+TEST_F(OutputTransforms, onlyFiguresWithSharpCornersAreOutlined) {
+    const std::string sharp = "9 9 m 36 15 l 9 21 l ", point = "54 12 m 54 12 l ",
+                      others = "18 60 m 18 12 l 45 33 18 18 re ";
+    const struct {
+        std::string drawing;
+        uint32_t strokedFigures;
+    } cases[] = {
+        {others + sharp + "S", 2},
+        {"[9 3] 0 d " + sharp + others + "S", 2},
+        {"2 J " + point + others + "S", 2},
+        {"1 0 0 rg " + sharp + others + "B", 2},
+        {"/Half gs " + sharp + others + "S", 0}, // Two parts would show through each other.
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.drawing);
+        const shared_ptr<IPage> page = openPDF({"8 w 2 M " + c.drawing}, "/ExtGState<</Half<</CA 0.5>>>>")->getPage(0);
+        const auto stroker = IStrokerTransform::create(root);
+        stroker->setXPSPreset();
+        run(*stroker, page, 2, 20);
+        uint32_t figures = 0;
+        containsNode(*page->getContent(), [&](IDOMNode& node) {
+            if (node.getNodeType() == eNodePath && static_cast<IDOMPathNode&>(node).getStroke())
+                figures += static_cast<IDOMPathNode&>(node).getGeometry()->getNumFigures();
+            return false;
+        });
+        EXPECT_EQ(figures, c.strokedFigures);
+    }
+}
+
 // The pens of XPS would draw a square there.
 TEST_F(OutputTransforms, pointsThatPDFDoesNotShowAreNotStrokedInXPS) {
     const shared_ptr<IPage> page = openPDF({"40 w 2 J 50 50 m 50 50 l S"})->getPage(0);

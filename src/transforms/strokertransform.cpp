@@ -5,6 +5,7 @@
 #include "dom/nodes/dompage.h"
 #include "dom/domhashing.h"
 #include "dom/nodes/domform.h"
+#include "dom/nodes/domopacity.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/paint/domtilingbrush.h"
 #include "dom/paint/domvisualbrush.h"
@@ -61,20 +62,36 @@ public:
             return result;
         const double scale = m_rules.resolution / 96.0;
         const Matrix toPixels = concat(state.matrix, Matrix{scale, 0, 0, scale, 0, 0});
-        if (!needsOutline(*path) && !showsMiterStyle(*path, toPixels))
+        const bool isWhole = needsOutline(*path);
+        if (!isWhole && !showsMiterStyle(*path, toPixels))
             return result;
 
+        // A map can have all its contour lines in one path, of which only a few have such corners.
+        CFiguresByMiterStyle figures;
+        if (!isWhole && isOpaque(*path->getStroke()))
+            figures = sortByMiterStyle(getFactory(), *path);
+        const bool isSplit = figures.same && figures.different;
         const std::optional<Rect> seen = getSeenArea(state);
-        const shared_ptr<IDOMPathGeometry> outline = strokeGeometry(getFactory(), *path->getGeometry(), toPixels,
-                                                                    getStrokeStyle(*path), seen ? &*seen : nullptr);
+        const shared_ptr<IDOMPathGeometry> outline =
+            strokeGeometry(getFactory(), isSplit ? *figures.different : *path->getGeometry(), toPixels,
+                           getStrokeStyle(*path), seen ? &*seen : nullptr);
         const Node parts = path->getFill() ? splitFillAndStroke(*path, state) : nullptr;
         const shared_ptr<IDOMPathNode> stroke =
             parts ? staticCast<IDOMPathNode>(parts->getFirstChild()->getNextSibling()) : path;
-        stroke->setGeometry(outline);
         stroke->setFill(stroke->getStroke());
         stroke->setFillOverprint(stroke->getStrokeOverprint());
-        stroke->setStroke(nullptr);
         changed = true;
+        if (isSplit) {
+            const Node halves = splitFillAndStroke(*stroke, state);
+            static_cast<IDOMPathNode&>(*halves->getFirstChild()).setGeometry(outline);
+            static_cast<IDOMPathNode&>(*halves->getLastChild()).setGeometry(figures.same);
+            if (!parts)
+                return halves;
+            parts->replaceChild(stroke, halves);
+            return parts;
+        }
+        stroke->setGeometry(outline);
+        stroke->setStroke(nullptr);
         return parts ? parts : result;
     }
 
@@ -205,6 +222,9 @@ private:
     }
     template<size_t count> static bool has(const std::bitset<count>& rules, uint32_t index) {
         return index < count && rules[index];
+    }
+    static bool isOpaque(const IDOMBrush& brush) {
+        return brush.getBrushType() == eSolidColorBrush && brush.getOpacity() * getColorAlpha(brush) == 1;
     }
     static bool isUntiled(IDOMBrush& brush) {
         if (brush.getBrushType() == eImageBrush)

@@ -97,6 +97,14 @@ TEST_F(ColorManager, oneTableOfAProfileServesAllIntents) {
     }
 }
 
+// Some of these were written with the bytes in the wrong order.
+TEST_F(ColorManager, intentsOfProfilesAreInTheLowerHalfOfTheirField) {
+    const cmsHPROFILE handle = cmsCreate_sRGBProfile();
+    cmsSetHeaderRenderingIntent(handle, 0x01000000 | INTENT_SATURATION);
+    const auto space = IDOMColorSpaceICCBased::create(factory, takeProfile(factory, handle));
+    EXPECT_EQ(manager->getProfileRenderingIntent(space), eIntentSaturation);
+}
+
 TEST_F(ColorManager, refusesProfilesThatConvertNothing) {
     const cmsHPROFILE handle = cmsCreate_sRGBProfile();
     cmsWriteTag(handle, cmsSigGreenTRCTag, nullptr);

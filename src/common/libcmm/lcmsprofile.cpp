@@ -159,7 +159,9 @@ bool CLcmsProfile::isLab() const { return m_colorSpace == cmsSigLabData; }
 bool CLcmsProfile::isPCSLab() const { return m_pcs == cmsSigLabData; }
 
 eRenderingIntent CLcmsProfile::getRenderingIntent() const {
-    const uint32_t intent = cmsGetHeaderRenderingIntent(m_handle);
+    // Only the field's lower half has the intent. Profiles that macOS put into its documents have a bit in the upper
+    // half.
+    const uint32_t intent = cmsGetHeaderRenderingIntent(m_handle) & 0xFFFF;
     if (intent > eIntentAbsoluteColorimetric)
         throwError(errBadColorSpace);
     return eRenderingIntent(intent);

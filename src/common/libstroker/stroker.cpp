@@ -939,6 +939,63 @@ bool hasUnstrokedSegments(const CDOMPointsList& elements) {
     return false;
 }
 
+shared_ptr<IDOMPathGeometry> cutAtGaps(IEDLClassFactory* factory, const IDOMPathGeometry& geometry,
+                                       const CStrokeStyle& style) {
+    const CDOMPointsList elements = getSimpleElements(geometry, false);
+    if (style.startLineCap != style.dashCap || style.endLineCap != style.dashCap || !hasUnstrokedSegments(elements))
+        return nullptr;
+    const bool isDashed = std::ranges::any_of(style.dashes, [](double length) { return length > 0; });
+    CDOMPointsListPathGeometryData data;
+    data.factory = factory;
+    data.transform = geometry.getTransform();
+    Point start;
+    CDOMPointsList segments; // These are those of the figure that begins there.
+    // The parts of a closed figure begin behind its first gap, so that none ends where the figure does.
+    const auto addParts = [&](uint32_t first) {
+        Point end = start;
+        bool isDrawing = false;
+        for (uint32_t i = 0; i < segments.size(); ++i) {
+            const CDOMPointsListElement element = segments[(first + i) % segments.size()];
+            if (element.flag && !isDrawing)
+                data.elements.append(eMoveTo, true, end);
+            if (element.flag)
+                data.elements.append(element);
+            isDrawing = element.flag;
+            end = element.point;
+        }
+        segments.clear();
+    };
+    for (uint32_t i = 0; i < elements.size(); ++i) {
+        const CDOMPointsListElement element = elements[i];
+        if (element.kind == eClosePath && element.flag) {
+            uint32_t gap = 0;
+            while (gap < segments.size() && segments.flag(gap))
+                ++gap;
+            if (gap == segments.size()) {
+                if (segments.empty())
+                    data.elements.append(eMoveTo, true, start);
+                addParts(0);
+                data.elements.append(element);
+                continue;
+            }
+            if (isDashed) // The dashes begin where the figure does.
+                return nullptr;
+            if (segments.point(segments.size() - 1) != start)
+                segments.append(eLineTo, true, start);
+            addParts(gap);
+        } else if (element.kind == eMoveTo || element.kind == eClosePath || element.kind == eEndPath) {
+            addParts(0);
+            if (element.kind == eMoveTo)
+                start = element.point;
+        } else {
+            segments.append(element);
+        }
+    }
+    addParts(0);
+    data.elements.append(eEndPath, true, {});
+    return createPointsListGeometry(data);
+}
+
 bool hasPoints(const CDOMPointsList& elements) {
     enum { nothing, point, line } drawn = nothing; // since the last move
     Point start;
@@ -962,13 +1019,10 @@ bool hasPoints(const CDOMPointsList& elements) {
     return drawn == point;
 }
 
-bool strokeAffectedByMiterLimit(const IDOMPathNode& path, double curveMargin, bool taperingCurves) {
-    const CDOMPathLook& look = path.getLook();
-    const CDOMPathStyle& style = look.style.get();
-    const double limit = style.miterLimit;
-    const IDOMPathGeometry* const geometry = look.geometry.get();
-    if (limit == 1 || !(style.thickness > 0) || style.lineJoin != eJoinMiter || !look.stroke || !geometry)
-        return false;
+namespace {
+
+bool hasCutMiters(const CDOMPointsList& elements, const Matrix& m, double limit, double curveMargin,
+                  bool taperingCurves) {
     // This is the smallest angle between two lines that the limit allows.
     double sharpest = limit >= 1 ? 2 * std::asin(1 / limit) : 2 * std::numbers::pi;
     constexpr Point none;
@@ -977,8 +1031,6 @@ bool strokeAffectedByMiterLimit(const IDOMPathNode& path, double curveMargin, bo
                std::atan2(std::abs(cross(in, out)), -dot(in, out)) < sharpest + (ofCurve ? curveMargin : 0);
     };
 
-    CDOMPointsList elements = getSimpleElements(*geometry, false);
-    Matrix m = geometry->getTransform();
     Point start, current, first, in; // `first` and `in` are directions, of the first line and the last one.
     bool firstIsCurve = false, inIsCurve = false;
     auto drawTo = [&](const Point& leaving, const Point& arriving, const Point& end, bool curve) {
@@ -1027,6 +1079,53 @@ bool strokeAffectedByMiterLimit(const IDOMPathNode& path, double curveMargin, bo
         }
     }
     return false;
+}
+
+} // namespace
+
+bool strokeAffectedByMiterLimit(const IDOMPathNode& path, double curveMargin, bool taperingCurves) {
+    const CDOMPathLook& look = path.getLook();
+    const CDOMPathStyle& style = look.style.get();
+    const double limit = style.miterLimit;
+    const IDOMPathGeometry* const geometry = look.geometry.get();
+    if (limit == 1 || !(style.thickness > 0) || style.lineJoin != eJoinMiter || !look.stroke || !geometry)
+        return false;
+    return hasCutMiters(getSimpleElements(*geometry, false), geometry->getTransform(), limit, curveMargin,
+                        taperingCurves);
+}
+
+CFiguresByMiterStyle sortByMiterStyle(IEDLClassFactory* factory, const IDOMPathNode& path) {
+    const shared_ptr<IDOMPathGeometry> geometry = path.getGeometry();
+    const bool hasMiters = path.getStrokeLineJoin() == eJoinMiter && path.getStrokeMiterLimit() != 1 &&
+                           path.getStrokeThickness() > 0,
+               hasSquares = path.getStrokeStartLineCap() == eCapSquare;
+    CDOMPointsListPathGeometryData data;
+    data.factory = factory;
+    data.transform = geometry->getTransform();
+    const CDOMPointsList elements = getSimpleElements(*geometry, false);
+    CDOMPointsList same, different, figure;
+    const auto endFigure = [&] {
+        const bool differs =
+            (hasMiters && hasCutMiters(figure, data.transform, path.getStrokeMiterLimit(), 0, false)) ||
+            (hasSquares && hasPoints(figure));
+        for (uint32_t i = 0; i < figure.size(); ++i)
+            (differs ? different : same).append(figure[i]);
+        figure.clear();
+    };
+    for (uint32_t i = 0; i < elements.size() && elements.kind(i) != eEndPath; ++i) {
+        if (elements.kind(i) == eMoveTo)
+            endFigure();
+        figure.append(elements[i]);
+    }
+    endFigure();
+    const auto toGeometry = [&](CDOMPointsList& figures) -> shared_ptr<IDOMPathGeometry> {
+        if (figures.empty())
+            return nullptr;
+        figures.append(eEndPath, true, {});
+        data.elements = std::move(figures);
+        return createPointsListGeometry(data);
+    };
+    return {toGeometry(same), toGeometry(different)};
 }
 
 } // namespace DIZ

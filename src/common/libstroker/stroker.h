@@ -38,6 +38,10 @@ std::optional<eLineCap> findPenCap(const CStrokeStyle& style);
 // own line. The geometry may have no segments that aren't stroked.
 shared_ptr<IDOMPathGeometry> strokeBeyondPen(IEDLClassFactory* factory, const IDOMPathGeometry& geometry,
                                              const Matrix& transform, const CStrokeStyle& style);
+// Returns the parts of a line between its unstroked segments as figures of their own, which any pen can stroke. Returns
+// null if there are no such segments, or if the stroke of the parts would look different.
+shared_ptr<IDOMPathGeometry> cutAtGaps(IEDLClassFactory* factory, const IDOMPathGeometry& geometry,
+                                       const CStrokeStyle& style);
 // Returns a copy of the node that fills what this one strokes, or null when nothing is stroked. The transform maps the
 // coordinates around the node to the page.
 shared_ptr<IDOMPathNode> strokePathNode(IEDLClassFactory* factory, IDOMPathNode& path, const Matrix& transform,
@@ -60,5 +64,11 @@ bool hasPoints(const CDOMPointsList& elements);
 // part only if `taperingCurves` is set. Drawings are full of hairs and leaves with such tips, and their thin outlines
 // would look heavier than others if they were all converted to fills.
 bool strokeAffectedByMiterLimit(const IDOMPathNode& path, double curveMargin = 0, bool taperingCurves = false);
+
+// The figures of a stroke that look the same in both miter styles, and those that don't. Either may be null.
+struct CFiguresByMiterStyle {
+    shared_ptr<IDOMPathGeometry> same, different;
+};
+CFiguresByMiterStyle sortByMiterStyle(IEDLClassFactory* factory, const IDOMPathNode& path);
 
 } // namespace DIZ

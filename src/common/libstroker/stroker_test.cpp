@@ -427,6 +427,49 @@ TEST_F(StrokerTest, UnstrokedLinesCutThePath) {
     EXPECT_EQ(windingAround(*outline, {5, 5}), 0);
 }
 
+// Pens know no gaps, so each part of a line becomes a figure.
+TEST_F(StrokerTest, PartsBetweenGapsLookLikeTheWholeLine) {
+    std::mt19937 random(5);
+    const auto value = [&](int count) { return int(random() % unsigned(count)); };
+    int cut = 0;
+    for (int round = 0; round < 300; ++round) {
+        CStrokeStyle style;
+        style.thickness = 6;
+        style.startLineCap = style.endLineCap = style.dashCap = eLineCap(value(4));
+        style.lineJoin = eLineJoin(value(3));
+        if (value(3) == 0)
+            style.dashes = {2, 1};
+        const auto builder = IDOMPathGeometryBuilder::create();
+        const auto point = [&] { return Point{double(value(60)), double(value(60))}; };
+        for (int figure = 0; figure < 2; ++figure) {
+            builder->moveTo(point(), true);
+            for (int i = 1 + value(5); i > 0; --i) {
+                const bool isStroked = value(3) > 0;
+                if (value(2))
+                    builder->lineTo(point(), true, isStroked);
+                else
+                    builder->curveTo(point(), point(), point(), true, isStroked);
+            }
+            if (value(2))
+                builder->close(value(3) > 0);
+        }
+        const auto line = builder->createGeometry(factory, eFillNonZero);
+        const auto parts = cutAtGaps(factory, *line, style);
+        if (!parts)
+            continue;
+        ++cut;
+        EXPECT_FALSE(hasUnstrokedSegments(getSimpleElements(*parts, false)));
+        const auto whole = strokeGeometry(factory, *line, Matrix(), style),
+                   ofParts = strokeGeometry(factory, *parts, Matrix(), style);
+        for (int i = 0; i < 100; ++i) {
+            const Point p{value(800) / 10.0 - 10 + 0.013, value(800) / 10.0 - 10 + 0.017};
+            EXPECT_EQ(windingAround(*ofParts, p) != 0, windingAround(*whole, p) != 0)
+                << "round " << round << " at " << p.x << "," << p.y;
+        }
+    }
+    EXPECT_GT(cut, 100);
+}
+
 TEST_F(StrokerTest, AStrokedNodeBecomesAFilledOne) {
     const auto line = IDOMPathNode::createStroked(
         factory, IDOMPathGeometry::createFromAbbreviatedString(factory, "M0,0 L10,0"),

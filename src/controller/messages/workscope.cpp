@@ -1,22 +1,13 @@
 #include "controller/messages/workscope.h"
 
 #include "controller/edlerror.h"
-
-#include <utility>
+#include "platform/workbudget.h"
 
 namespace DrunVexa {
 
-static thread_local const platform::work_budget* currentBudget = nullptr;
-
-CWorkScope::CWorkScope(platform::work_budget& budget)
-    : m_counting(budget), m_outer(std::exchange(currentBudget, &budget)) {}
-
-CWorkScope::~CWorkScope() { currentBudget = m_outer; }
-
-const platform::work_budget* CWorkScope::getBudget() { return currentBudget; }
-
-void CWorkScope::throwIfSpent() {
-    if (currentBudget && currentBudget->is_spent())
+void throwIfWorkIsSpent() {
+    const platform::work_budget* const budget = platform::work_scope::budget();
+    if (budget && budget->is_spent())
         DIZ::throwError(DIZ::errTooMuchWork, "a page repeats without end");
 }
 

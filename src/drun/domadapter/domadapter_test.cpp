@@ -1012,13 +1012,12 @@ TEST_F(DOMAdapterTest, forgetsFontsThatAreNoLongerShown) {
 TEST_F(DOMAdapterTest, writtenFontsOverOneProgramShareWhatIsReadOfIt) {
     const auto program = IDOMFontSourceFromStream::create(
         factory, IInputStream::createFromFile(factory, CEDLString("/usr/share/fonts/type1/urw-base35/C059-Roman.t1")));
-    domadapter::COutputPrograms programs;
     const auto open = [&](const std::string& name) {
         IDOMFontOpenType::Data data;
         data.name = name;
         data.embedded = true;
         data.fontSource = program;
-        auto face = std::make_unique<domadapter::COutputFace>(m_context, m_page, programs,
+        auto face = std::make_unique<domadapter::COutputFace>(m_context, m_page,
                                                               IDOMFontOpenType::createFromData(factory, data), 0);
         EXPECT_TRUE(face->getCharStrings());
         return face;
@@ -1037,12 +1036,12 @@ TEST_F(DOMAdapterTest, writtenFontsOverOneProgramShareWhatIsReadOfIt) {
 TEST_F(DOMAdapterTest, drawnFontsOverOneProgramShareItsFace) {
     const auto program = IDOMFontSourceFromStream::create(
         factory, IInputStream::createFromFile(factory, CEDLString("/usr/share/fonts/type1/urw-base35/C059-Roman.t1")));
-    domadapter::CHintedFaces faces;
+    domadapter::CSharedFaces faces;
     const auto open = [&](const char* name) {
         IDOMFontOpenType::Data data;
         data.name = name;
         data.fontSource = program;
-        return faces.open(IDOMFontOpenType::createFromData(factory, data), 0);
+        return faces.openForHints(IDOMFontOpenType::createFromData(factory, data), 0);
     };
     const auto first = open("First");
     ASSERT_TRUE(first);

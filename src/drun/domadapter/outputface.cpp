@@ -2,7 +2,6 @@
 
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
-#include "controller/values/edlhash.h"
 #include "rip/fonts/operators.h"
 #include "rip/fonts/shape.h"
 #include "rip/fonts/truetype/sfnt.h"
@@ -22,21 +21,6 @@ bool isEmbeddingRestricted(const face_program& program) {
     return (rights & permissionBits) == restrictedLicence || rights & bitmapsOnly;
 }
 
-std::shared_ptr<COutputProgram> findProgram(COutputPrograms& programs, IDOMFontSource& source, uint32_t faceIndex) {
-    uint64_t key = 0;
-    if (!source.hash(key))
-        throwError(errFontProcessing);
-    hashValue(faceIndex, key);
-    std::shared_ptr<COutputProgram> program = programs[key].lock();
-    if (!program) {
-        program = std::make_shared<COutputProgram>(DrunVexa::openFace(source, faceIndex));
-        program->face->number_by_index();
-        std::erase_if(programs, [](const auto& entry) { return entry.second.expired(); });
-        programs[key] = program;
-    }
-    return program;
-}
-
 } // namespace
 
 font_record& attachFontRecord(CDictBuilder& font, font_type type, float scale) {
@@ -51,11 +35,11 @@ font_record& attachFontRecord(CDictBuilder& font, font_type type, float scale) {
 }
 
 // A bare program is taken as it is: the devices cut their own subsets, and need no complete file for that.
-COutputFace::COutputFace(rip_context* ctx, CPageContext& page, COutputPrograms& programs,
-                         const shared_ptr<IDOMFontOpenType>& font, uint32_t faceIndex)
+COutputFace::COutputFace(rip_context* ctx, CPageContext& page, const shared_ptr<IDOMFontOpenType>& font,
+                         uint32_t faceIndex)
     : m_ctx(ctx), m_page(page), m_data(font->getData()), m_source(dynamicCast<CDocumentFontSource>(m_data.fontSource)),
-      m_shared(findProgram(programs, m_source ? *m_source->getProgram() : *font->getFontSource(), faceIndex)),
-      m_program(m_shared->face->twin()) {
+      m_shared(page.faces.open(m_source ? *m_source->getProgram() : *font->getFontSource(), faceIndex)),
+      m_program(m_shared->program->twin()) {
     m_composite = !m_program->has_glyph_names();
     if (m_source) {
         const DrunVexa::CFontDescription& description = m_source->getDescription();

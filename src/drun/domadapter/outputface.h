@@ -10,20 +10,11 @@
 
 namespace DIZ::domadapter {
 
-// A font program as the job has read it. Thousands of fonts may have the same one.
-struct COutputProgram {
-    rip::held_face face; // Its glyphs go by their indices.
-    // These are the glyphs by their names. There are none until somebody asks.
-    std::shared_ptr<const CDictBuilder> charStrings;
-};
-// These programs are in use. The keys are hashes of their sources and indices.
-using COutputPrograms = std::unordered_map<uint64_t, std::weak_ptr<COutputProgram>>;
-
 class COutputFace {
 public:
     // Throws CEngineFailure for a font whose licence forbids what the job needs of it.
-    COutputFace(rip::rip_context* ctx, CPageContext& page, COutputPrograms& programs,
-                const shared_ptr<IDOMFontOpenType>& font, uint32_t faceIndex);
+    COutputFace(rip::rip_context* ctx, CPageContext& page, const shared_ptr<IDOMFontOpenType>& font,
+                uint32_t faceIndex);
 
     bool isComposite() const { return m_composite; }
     // Returns the description of a font that a PDF named without embedding it, or null.
@@ -65,7 +56,7 @@ private:
     const IDOMFontOpenType::Data m_data;
     // It is null if the font came as a file of its own.
     const shared_ptr<DrunVexa::CDocumentFontSource> m_source;
-    const std::shared_ptr<COutputProgram> m_shared;
+    const std::shared_ptr<CSharedFace> m_shared;
     const rip::held_face m_program; // The devices tell fonts apart by their programs, so each font has its own.
     std::unique_ptr<rip::fitted_program, rip::program_releaser> m_fitted; // Only a substitute has one.
     CEDLString m_name;

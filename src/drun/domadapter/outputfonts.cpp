@@ -605,7 +605,7 @@ COutputFont& COutputFonts::find(const shared_ptr<IDOMFont>& font, uint32_t faceI
         if (!outlines)
             return std::make_unique<CDrawnFont>(m_ctx, m_page, font, faceIndex, identity, ++m_drawnFonts, false);
         try {
-            auto face = std::make_unique<COutputFace>(m_ctx, m_page, m_programs, outlines, faceIndex);
+            auto face = std::make_unique<COutputFace>(m_ctx, m_page, outlines, faceIndex);
             if (!face->isComposite())
                 return std::make_unique<CNamedOutlineFont>(m_ctx, m_page, std::move(face));
             std::optional<CCIDInfo> collection = findCollection(m_ctx, *face, *outlines, faceIndex);

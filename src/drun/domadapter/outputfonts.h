@@ -53,7 +53,6 @@ private:
 
     rip::rip_context* const m_ctx;
     CPageContext& m_page;
-    COutputPrograms m_programs;
     std::unordered_map<uint64_t, std::unique_ptr<COutputFont>> m_fonts; // The keys are identities.
     const uint64_t m_staleAfter; // A font is discarded after this many pages without use. 0 means never.
     uint64_t m_lastPage = 0;

@@ -6,7 +6,7 @@
 #include "controller/values/edlcache.h"
 #include "dom/resources/domfont.h"
 #include "drun/domadapter/brushmasks.h"
-#include "drun/domadapter/hintedface.h"
+#include "drun/domadapter/sharedfaces.h"
 #include "drun/domadapter/surroundings.h"
 #include "rip/fonts/font.h"
 #include "rip/graphics/transparency.h"
@@ -109,7 +109,7 @@ struct CPageContext : rip::dom_globals {
     std::unordered_map<std::string, rip::ps_value> patterns;
     std::map<const IDOMFunction*, std::pair<shared_ptr<IRCObject>, rip::ps_value>> procedures;
     std::map<std::pair<const IDOMFont*, uint32_t>, CEngineFont> fonts;
-    domadapter::CHintedFaces hintedFaces;
+    domadapter::CSharedFaces faces;
     uint64_t drawingsBegun = 0; // A drawing is a page or a band of one.
     // These images were used last by this drawing. The limits are a bit below those to which the SDK's image cache
     // grows, which has images of other pages, too.

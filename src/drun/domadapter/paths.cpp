@@ -143,6 +143,18 @@ bool isOneObject(const IDOMPathNode& filled, const IDOMPathNode& stroked) {
            isSameMask(filled.getOpacityMask(), stroked.getOpacityMask(), stroked.getRenderTransform());
 }
 
+// A line of more elements counts as long.
+constexpr uint32_t longLine = 3000;
+
+// Returns whole figures of a long line, and moves `next` from the first of them to the one behind them.
+CDOMPointsList takeFigures(const CDOMPointsList& elements, uint32_t& next) {
+    CDOMPointsList figures;
+    do
+        figures.append(elements[next++]);
+    while (next < elements.size() && (figures.size() < longLine || elements.kind(next) != eMoveTo));
+    return figures;
+}
+
 } // namespace
 
 ps_owner<rip_path*> CPaths::outlineOfObject(IDOMTransparencyGroup& group) {
@@ -385,14 +397,31 @@ CPaintTask CPaths::fillHardShape(IDOMPathNode& path, IDOMBrush& brush, rip_path*
 }
 
 CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, bool hardens) {
+    if (const shared_ptr<IDOMPathGeometry> parts = cutAtGaps(m_page.factory, geometry, getStrokeStyle(path))) {
+        co_await strokePath(path, brush, *parts, hardens);
+        co_return;
+    }
     CDOMPointsList elements = getSimpleElements(geometry, false);
     const bool byEngine = engineCanStroke(path, elements, !m_page.output);
-    if (!byEngine && !hardens && path.getStrokeThickness() > 0 && !hasUnstrokedSegments(elements)) {
+    if (byEngine) {
+        const ps_owner line = m_space.makePath(elements, geometry.getTransform(), false);
+        if (!line)
+            co_return;
+        elements.clear(); // These can be a hundred megabytes.
+        if (hardens) {
+            setStrokeParameters(m_ctx, path, path.getStrokeStartLineCap());
+            co_await fillHardShape(path, brush, line, fill_rule::stroke);
+        } else {
+            co_await strokeOutline(path, brush, line);
+        }
+        co_return;
+    }
+
+    const bool isSolid = brush.getBrushType() == eSolidColorBrush;
+    const bool isPlain = isSolid && !isComposited() && brush.getOpacity() * getColorAlpha(brush) == 1;
+    if (!hardens && path.getStrokeThickness() > 0 && !hasUnstrokedSegments(elements)) {
         // Outlines have hundreds of points for a curve. But of a short line that is translucent or shows a pattern, a
         // file's readers draw one outline better than two parts.
-        constexpr uint32_t longLine = 3000; // elements
-        const bool isSolid = brush.getBrushType() == eSolidColorBrush;
-        const bool isPlain = isSolid && !isComposited() && brush.getOpacity() * getColorAlpha(brush) == 1;
         const std::optional<eLineCap> cap = findPenCap(getStrokeStyle(path));
         // To draw a pattern, the engine would outline the line itself.
         const bool isLong = elements.size() > longLine && (m_page.output || isSolid);
@@ -402,46 +431,53 @@ CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
             co_return;
         }
     }
-    shared_ptr<IDOMPathGeometry> area;
-    if (!byEngine) {
-        // A dashed line may go on for ever. A written page keeps what lies around it, too, but forms and cells are cut.
-        constexpr double pagesAround = 10;
-        const rip_path* clip = state().clip;
-        const std::optional<Rect>& paper = m_space.paper();
-        const bool keepsMore = m_page.output && paper && m_page.output->captures.empty();
-        const bool isBounded = state().ctm_inv_det != 0 && (keepsMore || (clip && clip->flags & path_box_valid));
-        Rect seen;
-        if (isBounded && keepsMore) {
-            const double marginX = pagesAround * paper->width, marginY = pagesAround * paper->height;
-            seen = m_space.boundsInUserSpace(
-                {paper->x - marginX, paper->y - marginY, paper->width + 2 * marginX, paper->height + 2 * marginY});
-        } else if (isBounded) {
-            seen = m_space.clipBounds();
+    if (isPlain && !hardens && elements.size() > longLine) {
+        // A plot of a hundred thousand dashed curves can be one path. All outlines at once would take gigabytes.
+        CDOMPointsListPathGeometryData data;
+        data.factory = m_page.factory;
+        data.transform = geometry.getTransform();
+        for (uint32_t next = 0; next < elements.size();) {
+            data.elements = takeFigures(elements, next);
+            if (const ps_owner outline = outlineStroke(path, *createPointsListGeometry(data)))
+                co_await sendOutline(path, brush, outline, fill_rule::nonzero, false);
         }
-        area = strokeGeometry(m_page.factory, geometry, toMatrix(state().ctm), getStrokeStyle(path),
-                              isBounded ? &seen : nullptr);
-        if (!area)
-            co_return;
-        elements = getSimpleElements(*area, false);
+        co_return;
     }
-    const ps_owner outline = m_space.makePath(elements, (byEngine ? geometry : *area).getTransform(), false);
+    elements.clear();
+    const ps_owner outline = outlineStroke(path, geometry);
     if (!outline)
         co_return;
-    elements.clear(); // These can be a hundred megabytes.
-    area = nullptr;
-    if (!byEngine) { // A short page can have a long line stroked thousands of times.
-        constexpr uint64_t perOutlinePoint = 300;
-        co_await engine(rip_spend(m_ctx, outline->count * perOutlinePoint));
-    }
     if (hardens) {
         setStrokeParameters(m_ctx, path, path.getStrokeStartLineCap());
-        co_await fillHardShape(path, brush, outline, byEngine ? fill_rule::stroke : fill_rule::nonzero);
-        co_return;
-    }
-    if (byEngine)
-        co_await strokeOutline(path, brush, outline);
-    else
+        co_await fillHardShape(path, brush, outline, fill_rule::nonzero);
+    } else {
         co_await sendOutline(path, brush, outline, fill_rule::nonzero, false);
+    }
+}
+
+ps_owner<rip_path*> CPaths::outlineStroke(const IDOMPathNode& path, IDOMPathGeometry& geometry) {
+    // A dashed line may go on for ever. A written page keeps what lies around it, too, but forms and cells are cut.
+    constexpr double pagesAround = 10;
+    const rip_path* clip = state().clip;
+    const std::optional<Rect>& paper = m_space.paper();
+    const bool keepsMore = m_page.output && paper && m_page.output->captures.empty();
+    const bool isBounded = state().ctm_inv_det != 0 && (keepsMore || (clip && clip->flags & path_box_valid));
+    Rect seen;
+    if (isBounded && keepsMore) {
+        const double marginX = pagesAround * paper->width, marginY = pagesAround * paper->height;
+        seen = m_space.boundsInUserSpace(
+            {paper->x - marginX, paper->y - marginY, paper->width + 2 * marginX, paper->height + 2 * marginY});
+    } else if (isBounded) {
+        seen = m_space.clipBounds();
+    }
+    const shared_ptr<IDOMPathGeometry> area = strokeGeometry(m_page.factory, geometry, toMatrix(state().ctm),
+                                                             getStrokeStyle(path), isBounded ? &seen : nullptr);
+    ps_owner outline = m_space.makePath(*area, false);
+    if (outline) { // A short page can have a long line stroked thousands of times.
+        constexpr uint64_t perOutlinePoint = 300;
+        check(rip_spend(m_ctx, outline->count * perOutlinePoint));
+    }
+    return outline;
 }
 
 CPaintTask CPaths::strokeWithPen(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, eLineCap cap) {

@@ -38,6 +38,8 @@ private:
     // strokes it, and what lies beyond its pen may be filled as part of the same mark.
     CPaintTask sendOutline(IDOMPathNode& path, IDOMBrush& brush, rip_path* outline, fill_rule rule, bool isFill,
                            rip_path* beyondPen = nullptr);
+    // Returns the outline of a stroke that the engine can't draw, or null if nothing shows.
+    rip::ps_owner<rip_path*> outlineStroke(const IDOMPathNode& path, IDOMPathGeometry& geometry);
     // Has the engine stroke a line with such caps, and fills the rest of the stroke.
     CPaintTask strokeWithPen(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeometry& geometry, eLineCap cap);
     // Fills the shape of a path, or of its stroke, with a brush that would leave its edges soft.

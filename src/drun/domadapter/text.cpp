@@ -16,7 +16,7 @@
 #include "dom/resources/domfonttype3.h"
 #include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/glyphplaces.h"
-#include "drun/domadapter/hintedface.h"
+#include "drun/domadapter/sharedfaces.h"
 #include "drun/domadapter/maskglyph.h"
 #include "drun/domadapter/printerpixels.h"
 #include "drun/domdv/domdvpath.h"
@@ -95,7 +95,7 @@ private:
     // Returns null where hints are not wanted.
     face_program* getHintedFace(rip_context* ctx) {
         if (!std::exchange(m_hintedOpened, true)) {
-            m_hinted = m_page.hintedFaces.open(m_font, m_face);
+            m_hinted = m_page.faces.openForHints(m_font, m_face);
             if (m_hinted && m_hinted->truetype() && ctx->params.disable_type42_hints)
                 m_hinted.reset();
         }

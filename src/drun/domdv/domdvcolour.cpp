@@ -23,6 +23,7 @@
 #include "rip/kernel/digest.h"
 #include "rip/kernel/names.h"
 #include "rip/kernel/numbers.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
 #include "rip/pdf/exec_state.h"
@@ -666,6 +667,8 @@ int32_t CDomDevice::registerICCProfile(const uint8_t* bytes, int32_t length) {
     hashBytes(bytes, uint32_t(length), key);
     const auto [known, isNew] = m_profileNumbers.try_emplace(key, int32_t(m_profiles.size()) + 1);
     if (isNew) {
+        constexpr uint64_t copies = 4; // The space has one, and the colour manager reads it anew.
+        rip::mem_count_work(m_context, copies * uint64_t(length));
         shared_ptr<IDOMColorSpace> space;
         try {
             space = makeICCBasedSpace(bytes, size_t(length));

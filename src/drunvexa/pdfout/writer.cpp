@@ -14,7 +14,6 @@
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "controller/messages/threadpool.h"
-#include "controller/messages/workscope.h"
 #include "dom/domproperties.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
@@ -23,6 +22,7 @@
 #include "dom/nodes/dompage.h"
 #include "dom/xmp/xmp.h"
 #include "drun/pdfoutputjob.h"
+#include "platform/workbudget.h"
 #include "transforms/scanners/markedcontentscanner.h"
 #include "transforms/optionalcontentfixer.h"
 
@@ -434,7 +434,7 @@ void CPDFOutputWriter::takePage(const CPendingPage& page) {
 
 void CPDFOutputWriter::gatherPage(const CPendingPage& given) {
     CPendingPage& page = m_gatheredPages.emplace_back(given);
-    const CWorkScope scope(page.work);
+    const platform::work_scope scope(page.work);
     if (page.needsWriting && m_standard)
         m_standard->scanPage(page.page);
     if (page.needsWriting && m_options.maxAccumulatedPages > 0)
@@ -498,7 +498,7 @@ static bool isSameSpace(const CPDFPageSpace& a, const CPDFPageSpace& b) {
 }
 
 void CPDFOutputWriter::emitPage(CPendingPage& next) {
-    const CWorkScope scope(next.work);
+    const platform::work_scope scope(next.work);
     const shared_ptr<CPage>& page = next.page;
     if (m_layerFixer)
         m_layerFixer->transformPage(page);

@@ -7,13 +7,13 @@
 
 #include "controller/edlerror.h"
 #include "controller/hostservices.h"
-#include "controller/messages/workscope.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompage.h"
 #include "dom/nodes/dompath.h"
 #include "drun/postscriptjob.h"
+#include "platform/workbudget.h"
 #include "transforms/colour/colourconverter.h"
 #include "transforms/images/imagedownsampler.h"
 #include "transforms/optionalcontentfixer.h"
@@ -262,7 +262,7 @@ void CPSOutputWriter::emitPages(CPostScriptOutputJob& job) {
     while (!m_pendingPages.empty()) {
         CPendingPage& next = m_pendingPages.front();
         {
-            const CWorkScope scope(next.work);
+            const platform::work_scope scope(next.work);
             const shared_ptr<IDOMFixedPage> content = preparePage(next, job);
             prepared.push_back({content, next.work});
         }
@@ -271,7 +271,7 @@ void CPSOutputWriter::emitPages(CPostScriptOutputJob& job) {
             continue;
         for (; !prepared.empty(); prepared.pop_front()) {
             throwIfAborted(m_monitor);
-            const CWorkScope scope(prepared.front().work);
+            const platform::work_scope scope(prepared.front().work);
             job.writePostScriptPage(prepared.front().content);
         }
     }

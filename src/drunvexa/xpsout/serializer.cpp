@@ -122,7 +122,7 @@ float CXPSDOMNodeSerializer::getGroupOpacity(const IDOMTransparencyGroup& group)
 void CXPSDOMNodeSerializer::countNode(bool isRepeated) {
     constexpr uint64_t perElement = 5 * platform::work_budget::per_mark, perByte = 2 * platform::work_budget::per_byte;
     platform::work_scope::count((isRepeated ? perElement : 0) + m_xml.takeNewBytes() * perByte);
-    CWorkScope::throwIfSpent();
+    throwIfWorkIsSpent();
 }
 
 CXPSDOMNodeSerializer::CLevel CXPSDOMNodeSerializer::startFormInstance(const IDOMFormInstance& instance, CState state) {

@@ -17,12 +17,12 @@
 
 #include "common/xpspackage/xpsnames.h"
 #include "controller/attempt.h"
-#include "controller/messages/workscope.h"
 #include "dom/resources/domimage.h"
 #include "dom/jobs/domjobtk.h"
 #include "dom/documents/dommetadata.h"
 #include "dom/documents/domoutline.h"
 #include "dom/nodes/dompage.h"
+#include "platform/workbudget.h"
 #include "transforms/fonts/fontprocessor.h"
 #include "transforms/images/imageencoder.h"
 #include "transforms/optionalcontentfixer.h"
@@ -337,7 +337,7 @@ void CXPSOutputWriter::writeDocument(const CPlannedDocument& plan, uint32_t inde
             const CPlannedPage& planned = plan.pages[next++];
             CPreparedPage& prepared =
                 pages.emplace_back(CPreparedPage{nullptr, makePageBudget(planned.page->getSource())});
-            const CWorkScope scope(prepared.work);
+            const platform::work_scope scope(prepared.work);
             prepared.page = planned.copy ? asOwn<CPage>(planned.page->clone()) : preparePage(*plan.document, planned);
             if (!planned.copy)
                 nodes.add(*prepared.page->getContent());
@@ -348,7 +348,7 @@ void CXPSOutputWriter::writeDocument(const CPlannedDocument& plan, uint32_t inde
 
         for (size_t i = 0; i < batch.size(); ++i) {
             const shared_ptr<CPage> page = std::move(pages[i].page);
-            const CWorkScope scope(pages[i].work);
+            const platform::work_scope scope(pages[i].work);
             CXPSFixedPagePart* const copy = batch[i].copy;
             if (!copy || !page->getPageLevelMetadata()->annotations.empty())
                 m_chain->transformPage(page, !copy, m_options.generateAnnotations);
@@ -365,7 +365,7 @@ void CXPSOutputWriter::writeDocument(const CPlannedDocument& plan, uint32_t inde
 
     part.relationships.removeOfType(xpsrelationship::ownAnnotations);
     platform::work_budget work = makePageBudget(plan.document->getSource());
-    const CWorkScope scope(work);
+    const platform::work_scope scope(work);
     if (m_options.generateAnnotations)
         part.relationships.add(xpsrelationship::ownAnnotations,
                                writeAnnotationsPart({m_root.get(), m_monitor, m_annotationResources, nullptr},

@@ -620,6 +620,7 @@ TEST_F(XPSOutput, thePixelsOfCoarseImagesBecomeBlocks) {
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1/Interpolate true", {}, 64},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1/Interpolate true/SMask 13 0 R", {}, 64},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 8", {{"grayimageformat", "png"}}, 64},
+        {"190", "/ColorSpace/DeviceGray/BitsPerComponent 8", {}, 64 * 13},
         {"36", "/ColorSpace/DeviceGray/BitsPerComponent 1", {}, 64},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {{"monoimagedownsamplingresolution", "70"}}, 64},
         {"72", "/ColorSpace/DeviceGray/BitsPerComponent 1", {{"monoimagedownsamplingresolution", "300"}}, 64 * 5},

@@ -294,6 +294,7 @@ rip_status op_execform(rip_context* ctx, ps_object*) {
         RETURN_IF_FAILED(form_new(ctx, dict));
     if (dict->represents->type != type_form)
         return rip_status::typecheck;
+    RETURN_IF_FAILED(rip_spend(ctx, platform::work_budget::per_mark)); // It may lie off the page and leave no mark.
     const rip_status status = form_draw(ctx, static_cast<form_record*>(dict->represents));
     if (!failed(status))
         ps_pop(ctx);

@@ -26,12 +26,13 @@ struct form_record : ps_object {
 };
 
 struct tiling_data {
-    uint8_t paint_type;    // 1 is a coloured pattern, 2 an uncoloured one.
-    uint8_t tiling_type;   // This is the TilingType, 1 to 3.
-    line_state cell_state; // This was the state at makepattern, with the cell's device matrix.
-    dash_record* dash;     // These were the dashes at makepattern, or null. They are counted.
-    float colour[4];       // These were the components of the device colour at makepattern,
-    uint8_t colour_ncomps; // and their number. Another colour was replaced by black.
+    uint8_t paint_type;        // 1 is a coloured pattern, 2 an uncoloured one.
+    uint8_t tiling_type;       // This is the TilingType, 1 to 3.
+    line_state cell_state;     // This was the state at makepattern, with the cell's device matrix.
+    dash_record* dash;         // These were the dashes at makepattern, or null. They are counted.
+    ps_dict* font;             // This was the font at makepattern, or null. It is counted.
+    ps_value colour_space;     // This was the colour space at makepattern. It is counted.
+    std::vector<float> colour; // These were the components then. There are none if the colour was a pattern.
     float x_step, y_step;
     rip_matrix matrix; // This matrix was given to makepattern.
     // It leads from pattern space to the default user space of the device that the pattern was made on.

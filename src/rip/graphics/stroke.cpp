@@ -968,11 +968,14 @@ bool stroker::dashed(const piece& p) {
         const vec at = place(done), to = place(done + available);
         if (dash_on) {
             // A dash without length, or with next to none, has caps all the same, across the line's direction. It gets
-            // a length that rounding can't turn aside.
+            // a length that rounding can't turn aside, but none that would show where the units are inches or more.
             constexpr double shortest = 1.0 / 256; // pixels
             const bool is_dot = length(to - at) < shortest && !round && pieces.empty();
-            const vec from =
-                is_dot ? at - delta * static_cast<float>(std::max(0.005 / whole, shortest / length(delta))) : at;
+            vec from = at;
+            if (is_dot) {
+                const double hair = 0.005 * std::min(gs_units_in_point(&gs), 1.0F);
+                from = at - delta * static_cast<float>(std::max(hair / whole, shortest / length(delta)));
+            }
             const piece dot{from, to, from, to, false, delta, delta, delta, delta};
             if (!draw_dash(is_dot ? dot : p, from, to) || !end_dash())
                 return false;

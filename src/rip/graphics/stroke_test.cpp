@@ -296,7 +296,7 @@ TEST_F(Stroke, dashesRepeatAndMeetAtCorners) {
     EXPECT_EQ(paint("m 3 3 l 39 3 l 39 39 l 3 39 h", 1, 1), ".\n");
 }
 
-TEST_F(Stroke, squareDotsLieAlongTheLineHoweverShortTheyAre) {
+TEST_F(Stroke, squareDotsLieAlongTheLineWhateverTheUnits) {
     const auto paintDots = [this](float unit, float length, const char* path) {
         gs_set_ctm(ctx, {unit, 0, 0, unit, 0, 0});
         style(20 / unit, line_cap::square, line_join::miter);
@@ -306,6 +306,7 @@ TEST_F(Stroke, squareDotsLieAlongTheLineHoweverShortTheyAre) {
     const std::string painted = paintDots(1, 0, "m 20 20 l 100 60");
     EXPECT_EQ(paintDots(1, 1e-5F, "m 20 20 l 100 60"), painted);
     EXPECT_EQ(paintDots(0.001F, 0, "m 20000 20000 l 100000 60000"), painted);
+    EXPECT_EQ(paintDots(1000, 0, "m 0.02 0.02 l 0.1 0.06"), painted);
 }
 
 TEST_F(Stroke, aGapThatEndsWithTheLineIsFollowedByNoDot) {

@@ -236,30 +236,26 @@ ps_file* filter_on_program(rip_context* ctx, ps_file* file) {
     return file;
 }
 
-// Says whether text comes next. Binary data never look so for long.
-static bool is_text_next(const file_body& f) {
-    const std::span next(f.ptr, static_cast<size_t>(std::clamp<int64_t>(f.avail, 0, 16)));
-    return !next.empty() && std::ranges::all_of(next, [](uint8_t c) {
-        return (c >= ' ' && c < 127) || c == '\n' || c == '\r' || c == '\t' || c == '\f';
-    });
-}
-
-// Reads a program's file up to the next line that only a program has. Behind binary data, any text is the program.
-static file_step pass_to_program(rip_context* ctx, ps_file* program, bool is_binary) {
+// Reads a program's file up to the next line that only a program has.
+static file_step pass_to_program_line(rip_context* ctx, ps_file* program) {
     size_t length = 0;
-    if (is_binary) {
-        const file_step got = bring(ctx, program, 16);
-        if (got == file_step::wait || got == file_step::failed)
-            return got;
-        if (is_text_next(*program->body))
-            return file_step::end;
-    }
     file_step found = file_step::ready;
     while (found == file_step::ready) {
         program->body->take(static_cast<int64_t>(length));
         found = filter_find_program_line(ctx, program, length);
     }
     return found == file_step::end && program->body->avail <= 0 ? file_step::failed : found;
+}
+
+// Says whether a filter's data have ended by themselves, and text follows them in the program. Then they were only
+// fewer than their reader wanted. The rest of damaged data, where an end marker turned up by chance, doesn't look like
+// text.
+static bool goes_on_behind(const file_body& data, const file_body& program) {
+    const std::span next(program.ptr, static_cast<size_t>(std::clamp<int64_t>(program.avail, 0, 16)));
+    const auto is_text = [](uint8_t c) {
+        return (c >= ' ' && c < 127) || c == '\n' || c == '\r' || c == '\t' || c == '\f';
+    };
+    return data.at_end && !data.error && !next.empty() && std::ranges::all_of(next, is_text);
 }
 
 file_step filter_pass_damaged(rip_context* ctx, ps_file* file, ps_file*& unended) {
@@ -274,11 +270,11 @@ file_step filter_pass_damaged(rip_context* ctx, ps_file* file, ps_file*& unended
     const ps_value kind = last ? last->body->name : ps_no_value;
     // Damaged run lengths may end too early. Where hexadecimal text has lost its marker, the program goes on with the
     // first characters that are no data.
-    const bool is_lost = kind == "RunLengthDecode"_n ? filled == file_step::end || filled == file_step::failed
-                                                     : filled == file_step::failed && kind != "ASCIIHexDecode"_n;
+    const bool is_lost = (filled == file_step::failed && kind != "ASCIIHexDecode"_n) ||
+                         (filled == file_step::end && kind == "RunLengthDecode"_n);
     if (last && is_lost && !has_spent_all) {
         unended = program;
-        filled = pass_to_program(ctx, program, kind != "ASCII85Decode"_n);
+        filled = goes_on_behind(*last->body, *program->body) ? file_step::end : pass_to_program_line(ctx, program);
     }
     if (filled == file_step::wait)
         return filled;

@@ -5,6 +5,8 @@
 #include "rip/displaylist/finecells.h"
 #include "rip/displaylist/list.h"
 #include "rip/displaylist/store.h"
+#include "rip/fonts/font.h"
+#include "rip/fonts/operators.h"
 #include "rip/graphics/pagerecord.h"
 #include "rip/graphics/pattern.h"
 #include "rip/kernel/file.h"
@@ -413,11 +415,16 @@ rip_status tiling_new(rip_context* ctx, ps_dict* dict, const rip_matrix& given, 
     t->dash = gs->dash;
     if (t->dash)
         ++t->dash->refs;
-    const uint32_t space = gs->colour.flags & cspace_code;
-    const bool has_device_colour = space == cspace_gray || space == cspace_rgb || space == cspace_cmyk;
-    t->colour_ncomps = has_device_colour ? static_cast<uint8_t>(space) : 1;
-    if (has_device_colour)
-        std::copy_n(gs->colour.values, space, t->colour);
+    t->font = gs->font;
+    if (t->font)
+        ps_ref(t->font);
+    if (const colour_record& c = gs->colour; c.flags & cspace_indexed) {
+        t->colour = {static_cast<float>(c.index)};
+    } else if (!c.is_pattern()) {
+        const float* values = c.flags & cspace_devicen ? c.dn_tints : c.values;
+        t->colour.assign(values, values + colour_ncomps(c));
+    }
+    t->colour_space = ps_ref(gs->colour.space);
     t->x_step = x_step;
     t->y_step = y_step;
     t->matrix = given;
@@ -482,7 +489,7 @@ void restore_line_style(rip_context* ctx, const tiling_data& pattern) {
 
 // Runs the PaintProc of an expired pattern once more, with the page's default matrix.
 struct renewal_frame {
-    enum class step : uint8_t { prepare, record, deliver, finished };
+    enum class step : uint8_t { prepare, set_colour, record, deliver, finished };
     ps_holder expired, instance, next;
     step at;
     bool restore_due;
@@ -500,11 +507,22 @@ struct renewal_frame {
             }
             RETURN_IF_FAILED(gs_push(ctx));
             restore_due = true;
-            at = step::record;
+            at = step::set_colour;
             gs_set_ctm(ctx, page);
             restore_line_style(ctx, old);
-            if (const rip_status status = colour_set_device(ctx, {old.colour, old.colour_ncomps});
-                status != rip_status::ok)
+            // A restore may have emptied the font and the colour space if they are newer than the save.
+            if (font_of_dict(old.font))
+                RETURN_IF_FAILED(font_set_current(ctx, old.font));
+            if (old.colour.empty() || cspace_classify(ctx, old.colour_space) < 0) {
+                old.colour = {0};
+                ps_unref(ctx, std::exchange(old.colour_space, "DeviceGray"_n));
+            }
+            if (const rip_status status = colour_set_space(ctx, old.colour_space); status != rip_status::ok)
+                return status;
+        }
+        if (at == step::set_colour) {
+            at = step::record;
+            if (const rip_status status = colour_set_components(ctx, old.colour); status != rip_status::ok)
                 return status;
         }
         if (at == step::record) {
@@ -720,6 +738,8 @@ bool pattern_record_release(rip_context* ctx, ps_object* object) {
     if (pattern->tiling) {
         ps_unref(ctx, pattern->tiling->cell);
         ps_unref(ctx, pattern->tiling->renewed);
+        ps_unref(ctx, pattern->tiling->font);
+        ps_unref(ctx, pattern->tiling->colour_space);
         if (pattern->tiling->dash)
             gs_dash_release(ctx, pattern->tiling->dash);
     }

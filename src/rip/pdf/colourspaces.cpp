@@ -336,6 +336,8 @@ private:
     rip_status register_profile(ps_value given, int64_t n) {
         const ps_holder data(ctx, pdf_is_stream(given) ? pdf_stream_read_all(ctx, doc, given.as<pdf_stream>(), 0, 0)
                                                        : ps_ref(ps_dict_get(given.as<ps_dict>(), "P"_n)));
+        if (data.get() == rip_status::VMerror)
+            return rip_status::VMerror;
         if (data.get().is_error())
             rip_report_loss(ctx, loss_of_data);
         if (!ps_is_string(data.get())) // The alternate space does without it.

@@ -4,6 +4,7 @@
 #include "rip/kernel/losses.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/scanner.h"
+#include "rip/kernel/shortage.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/document.h"
 #include "rip/pdf/exec_state.h"
@@ -316,6 +317,8 @@ ps_value pdf_file_read_all(rip_context* ctx, ps_file* file, int64_t expected, ui
     do
         step = ps_file_gather(ctx, file, bytes, limit);
     while (step == file_step::wait);
+    if (mem_was_excessive(ctx)) // The page has failed, so nobody needs what was read until then.
+        return rip_status::VMerror;
     const auto size = static_cast<int64_t>(bytes.size());
     const bool enough = ctx->params.repair_broken_pdf && size >= expected;
     if (step == file_step::failed && (!enough || bytes.empty()))

@@ -88,7 +88,7 @@ void CTransformCommon::setProgressMonitor(Ref<IProgressMonitor> monitor) {
 void CTransformCommon::checkAbort() const {
     if (m_monitor->getAbort() && m_monitor->getAbort()->isAborted())
         throwError(errAborted);
-    CWorkScope::throwIfSpent();
+    throwIfWorkIsSpent();
 }
 
 void CTransformCommon::tick(eDOMNodeType type) const {

@@ -491,8 +491,19 @@ private:
         case eImageLZW:
             return ePNG;
         default:
-            return eTIFF;
+            // LZW makes the equal pixels of an enlarged image ten times as large as PNG does.
+            return frame.getBitsPerComponent() > 1 && isEnlarged(image) ? ePNG : eTIFF;
         }
+    }
+
+    static bool isEnlarged(IDOMImage& image) {
+        const auto* const filtered = dynamic_cast<IDOMFilteredImage*>(&image);
+        if (!filtered)
+            return false;
+        for (uint32_t i = 0; i < filtered->getFilterCount(); ++i)
+            if (filtered->getFilter(i)->getClassID() == classid::CDOMImageEnlargerFilter)
+                return true;
+        return isEnlarged(*filtered->getSourceImage());
     }
 
     eFormat chooseFormat(IDOMImage& image, IImageFrame& frame, eFormat wanted) const {

@@ -65,7 +65,10 @@ private:
         const double resolution = 96 / std::max(std::hypot(m.a, m.b), std::hypot(m.c, m.d));
         if (!(resolution < coarse))
             return 1;
-        if (width > 1 && height > 1 && !attempt([&] { return hasFewColors(frame); }))
+        // Nobody shows a photograph with pixels of a millimetre: they are the cells of a heat map, whose colours mean
+        // something.
+        constexpr double cells = 25.4;
+        if (resolution > cells && width > 1 && height > 1 && !attempt([&] { return hasFewColors(frame); }))
             return 1;
         return uint16_t(std::min(std::ceil(fine / resolution), std::floor(std::sqrt(mostPixels / (width * height)))));
     }

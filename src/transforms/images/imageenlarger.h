@@ -6,7 +6,8 @@
 namespace DrunVexa {
 
 // The bars of a barcode, which may be one pixel wide, would become a blur. So each pixel of a small and coarse image
-// becomes a block of many. Photographs stay as they are, and so do images that ask to be smoothed.
+// becomes a block of many, and so do the cells of a heat map. Photographs stay as they are, and so do images that ask
+// to be smoothed.
 class IImageEnlargerTransform : public ITransform {
 public:
     static constexpr double coarse = 90; // An image of fewer pixels per inch is enlarged.

@@ -1,5 +1,6 @@
 #include "transforms/renderer/renderertransform.h"
 
+#include "platform/workbudget.h"
 #include "transforms/fonts/hiddentext.h"
 #include "transforms/framework/parallel.h"
 #include "transforms/renderer/appearances.h"
@@ -8,7 +9,6 @@
 #include "transforms/renderer/fragments.h"
 #include "transforms/framework/transformcommon.h"
 
-#include "controller/messages/workscope.h"
 #include "controller/values/pvalue.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domgroup.h"
@@ -72,7 +72,7 @@ uint64_t wholeBudget() { return platform::work_budget().left(); }
 // The pictures spend what the budget of their page has left.
 std::shared_ptr<CPageWork> makeWorkOfPictures() {
     const auto work = std::make_shared<CPageWork>();
-    const platform::work_budget* const page = CWorkScope::getBudget();
+    const platform::work_budget* const page = platform::work_scope::budget();
     const uint64_t whole = wholeBudget(), left = page ? page->left() : whole;
     work->done = whole - std::min(left, whole);
     work->inputBytes = (left - std::min(left, whole)) / platform::work_budget::room_per_byte;

@@ -1,3 +1,4 @@
+#include "platform/workbudget.h"
 #include "transforms/renderer/renderertransform.h"
 #include "transforms/renderer/parts.h"
 #include "transforms/fonts/hiddentext.h"
@@ -7,7 +8,6 @@
 #include "common/libcmm/colormanager.h"
 #include "common/libpack/imagecodec.h"
 #include "controller/losses.h"
-#include "controller/messages/workscope.h"
 #include "controller/testerrors.h"
 #include "controller/values/pvalue.h"
 #include "dom/nodes/domform.h"
@@ -476,7 +476,7 @@ TEST_F(RendererTransform, aPageCountsThePixelsOfPlainPictures) {
         const auto page = open("/Half gs 0 0 72 72 re f");
         page->getContent();
         platform::work_budget work;
-        const CWorkScope scope(work);
+        const platform::work_scope scope(work);
         EXPECT_EQ(errorOf([&] { renderer->transformPage(page); }), resolution == 192 ? 0 : errTooMuchWork);
     }
 }
