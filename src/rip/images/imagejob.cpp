@@ -383,8 +383,8 @@ static bool has_filters_alone(const image_source& s) {
     return f->body->kind != file_kind::decoder;
 }
 
-// Says whether data are left in front of the marker of their end. An image that is damaged, or shows only the first
-// rows of a larger one, doesn't come that far.
+// Says whether text or run lengths go on behind the image, which is damaged or shows only the first rows of a larger
+// one.
 static bool leaves_data(rip_context* ctx, const image_source& s) {
     const ps_file* const last = filter_on_program(ctx, ps_as_file(s.file));
     return last && !last->body->at_end &&
@@ -417,12 +417,15 @@ ps_task image_job::drain(const image_source& s) {
             break;
         }
     }
-    if (is_damaged) // The rows that were shown may be wrong already.
+    // The rows that were shown may be wrong already, or the rest was a part of the program.
+    if (is_damaged || (drained > 0 && filter_is_cut_short(file)))
         rip_report_loss(ctx, loss_of_data);
     else if (!has_filters_alone(s) || !(lacks_rows || leaves_data(ctx, s)))
         co_return; // In other cases the text that they decode may go on.
     for (rip_status status = end_damaged(s); is_interrupted(status); status = end_damaged(s))
         co_await ps_step(status);
+    if (!lacks_rows)
+        filter_report_lost_end(ctx, file);
 }
 
 ps_task image_job::run() {

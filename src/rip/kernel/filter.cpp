@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 namespace rip {
 
@@ -103,7 +104,9 @@ bool filter_unpacks_without_end(const file_body& file) {
 // Fonts, profiles and the like are nowhere near as repetitive as pictures.
 bool filter_unpacks_too_much_to_keep(const file_body& file) { return unpacking(file).exceeds(int64_t{1} << 27, 100); }
 
-file_step decode_filter::close(rip_context*, bool) {
+file_step decode_filter::close(rip_context* ctx, bool) {
+    if (took_program && avail > 0)
+        rip_report_loss(ctx, loss_of_data);
     avail = 0;
     at_end = true;
     return file_step::ready;
@@ -193,8 +196,12 @@ file_step decode_filter::look_for_program(rip_context* ctx) {
     text.remove_prefix(std::min(text.find_first_not_of("\r\n"), text.size()));
     const bool goes_on = std::ranges::any_of(
         program_lines, [&](std::string_view line) { return line.size() >= least_line && text.starts_with(line); });
-    cut_short |= goes_on;
-    return goes_on ? file_step::end : file_step::ready;
+    return goes_on ? end_at_program() : file_step::ready;
+}
+
+file_step decode_filter::end_at_program() {
+    cut_short = took_program = true;
+    return file_step::end;
 }
 
 // Finds the filter whose end marker tells where the program goes on, and makes it ready to be read up to there.
@@ -207,8 +214,9 @@ static ps_file* find_end_of_damaged(ps_file* file, const ps_file* program) {
         // A JPEG image can be followed without being decoded, but only to its own end, not to that of a filter below
         // it.
         const bool is_jpeg = f.name == "DCTDecode"_n && ps_as_file(f.underlying)->body->kind != file_kind::decoder;
-        if (f.ends_itself == file_body::delimited::yes || f.name == "ASCII85Decode"_n ||
-            f.name == "RunLengthDecode"_n || is_jpeg)
+        // Damaged run lengths may have ended too early.
+        const bool is_run_length = f.name == "RunLengthDecode"_n && !f.at_end;
+        if (f.ends_itself == file_body::delimited::yes || f.name == "ASCII85Decode"_n || is_run_length || is_jpeg)
             found = file;
     }
     if (!found || file->body->kind == file_kind::proc_source)
@@ -266,15 +274,14 @@ file_step filter_pass_damaged(rip_context* ctx, ps_file* file, ps_file*& unended
     file_step filled = file_step::failed;
     if (unended && unended != program)
         filled = pass_data(ctx, unended);
-    const ps_file* const last = filter_on_program(ctx, file);
-    const ps_value kind = last ? last->body->name : ps_no_value;
-    // Damaged run lengths may end too early. Where hexadecimal text has lost its marker, the program goes on with the
-    // first characters that are no data.
-    const bool is_lost = (filled == file_step::failed && kind != "ASCIIHexDecode"_n) ||
-                         (filled == file_step::end && kind == "RunLengthDecode"_n);
-    if (last && is_lost && !has_spent_all) {
-        unended = program;
-        filled = goes_on_behind(*last->body, *program->body) ? file_step::end : pass_to_program_line(ctx, program);
+    ps_file* const last = filter_on_program(ctx, file);
+    const bool has_no_marker =
+        filled == file_step::failed || (filled == file_step::end && last && last->body->cut_short);
+    if (last && has_no_marker && !has_spent_all) {
+        const bool is_searched = std::exchange(unended, program) == program;
+        last->body->cut_short = true;
+        filled = !is_searched && goes_on_behind(*last->body, *program->body) ? file_step::end
+                                                                             : pass_to_program_line(ctx, program);
     }
     if (filled == file_step::wait)
         return filled;

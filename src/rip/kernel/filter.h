@@ -74,6 +74,8 @@ protected:
     // Call this at a line break. It returns `end` if the program goes on there with a line that only programs have, and
     // `ready` if data may follow. Data that lack their end marker would take the rest of the program.
     file_step look_for_program(rip_context* ctx);
+    // Ends data that lack their end marker where the program goes on.
+    file_step end_at_program();
     // Says whether the running program's own file is the source.
     bool reads_program(rip_context* ctx) const;
 
@@ -89,6 +91,7 @@ protected:
 
 private:
     int held = -1;
+    bool took_program = false;  // Without an end marker, the last data may be text of the program.
     bool failed_before = false; // The error is reported once the good bytes have been read.
 };
 

@@ -65,9 +65,10 @@ public:
                     if (got == file_step::wait || got == file_step::failed)
                         return got;
                     const bool goes_on = got == file_step::ready && is_alone(in);
-                    if (!goes_on && faults_to_pass == 0 && reads_program(ctx)) {
-                        cut_short = true;
-                        return file_step::end;
+                    if (!goes_on && reads_program(ctx)) {
+                        if (digit >= 0)
+                            rip_report_loss(ctx, loss_of_data); // It may have been the program's.
+                        return end_at_program();
                     }
                     if (!goes_on || faults_to_pass == 0)
                         return fail(ctx, "Bad hex data");
@@ -289,7 +290,7 @@ public:
                 size_t length = 0;
                 const file_step got = filter_find_program_line(ctx, source_file(), length);
                 if (got != file_step::ready)
-                    return got;
+                    return got == file_step::end ? end_at_program() : got;
                 line_at = in.position() + static_cast<int64_t>(length);
             }
             if (left > 0 && literal) {
