@@ -1329,3 +1329,18 @@ TEST_F(PDFOutput, documentWithoutPagesIsAFile) {
 }
 
 } // namespace
+
+// A small file may have thousands of them. They are copied to the disk where several filters have packed them.
+TEST_F(PDFOutput, attachmentsThatUnpackWithoutEndAreTooMuch) {
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
+    const auto errorWith = [&](size_t megabytes) {
+        const Source source{.catalog = "/Names << /EmbeddedFiles << /Names [(a) << /F (a) /EF << /F 6 0 R >> >>] >> >>",
+                            .objects = {stream("/Filter [/FlateDecode /FlateDecode]",
+                                               deflated(deflated(std::string(megabytes << 20, 0))))}};
+        return errorOf([&] {
+            output->writeAssembly(open(source.bytes()), root->getTempStore()->createTempObject()->createWriter());
+        });
+    };
+    EXPECT_EQ(errorWith(1), 0);
+    EXPECT_EQ(errorWith(16), errTooMuchWork);
+}

@@ -315,6 +315,20 @@ TEST_F(PdfReader, repairsCrossReferencesThatDamageHasMadeLonger) {
     EXPECT_EQ(draw(text), repaired + squarePicture);
 }
 
+// Some programs flush the cross-references of a form that they save, but never end the compressed data.
+TEST_F(PdfReader, crossReferencesMayLackTheLastBlock) {
+    std::string text = PdfText(onePage(square)).text;
+    const size_t start = text.size();
+    std::string entries(4, '\0');
+    for (const char* object : {"1 0 obj", "2 0 obj", "3 0 obj", "4 0 obj"})
+        entries += {1, static_cast<char>(text.find(object) >> 8), static_cast<char>(text.find(object)), 0};
+    text += "5 0 obj\n" +
+            stream("/Type /XRef /W [1 2 1] /Root 1 0 R /Size 5 /Filter /FlateDecode",
+                   std::string("\x78\1\0\x14\0\xeb\xff", 7) + entries + std::string("\0\0\0\xff\xff", 5)) +
+            "\nendobj\nstartxref\n" + std::to_string(start) + "\n%%EOF\n";
+    EXPECT_EQ(draw(text), squarePicture);
+}
+
 // Without a table, the objects' places in the file and in the page tree tell their numbers.
 TEST_F(PdfReader, findsManyObjectsWithoutTheirHeaders) {
     constexpr int pages = 400, perNode = 10;

@@ -438,6 +438,15 @@ TEST_F(PSOutput, aWholePageMayBeFlattened) {
     write(document("1 1 0 rg 0 0 200 200 re f /M gs 200 0 0 200 0 0 cm /I Do", 1, "/MediaBox [0 0 200 200]"));
 }
 
+// A byte of it stands for hundreds of samples, which two filters unpack.
+TEST_F(PSOutput, aBannerOfPlainColourCanBeReadAgain) {
+    output->setParameter("targetcolorspace", "DeviceRGB");
+    write(document("1 1 0 rg 0 0 800 800 re f /M gs 0 1 1 rg 0 0 800 800 re f", 1, "/MediaBox [0 0 800 800]"));
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000");
+    const auto program = IInputStream::createFromMemory(root.get(), written.data(), std::ssize(written), true, false);
+    EXPECT_TRUE(IInput::create(root, eFormatPostScript)->open(program)->getDocument(0)->getPage(0)->getContent());
+}
+
 TEST_F(PSOutput, aMaskedPictureThatComesAgainIsWrittenOnceAndSmall) {
     Objects pages = document("2 0 0 2 1 0 cm /I Do", 3);
     pages[4] = stream("\xff\x01\x01\x01\x01\xff", "/Subtype /Image /Width 2 /Height 1 /BitsPerComponent 8 /ColorSpace "

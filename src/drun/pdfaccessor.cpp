@@ -308,7 +308,14 @@ shared_ptr<IInputStream> CPdfObjectAccessor::copyFile(ps_value value, const pdf_
     auto* session = dynamic_cast<ISession*>(m_factory);
     if (!session)
         throwError(errUndefined);
-    const shared_ptr<IEDLTempStoreObject> copy = copyFileToStream(*session, m_context, file.get());
+    // The copy stays in the temporary store as long as the document is open.
+    constexpr uint64_t perByte = 3 * platform::work_budget::per_byte;
+    if (!m_copying)
+        m_copying.emplace(findLength(m_input, m_factory));
+    const shared_ptr<IEDLTempStoreObject> copy =
+        copyFileToStream(*session, m_context, file.get(), m_copying->left() / perByte + 1);
+    if (!m_copying->spend(uint64_t(ps_file_tell(ps_as_file(file.get()))) * perByte))
+        throwError(errTooMuchWork, "a few bytes would fill the disk with data");
     if (const file_body& read = *ps_as_file(file.get())->body; read.error || read.cut_short)
         m_cutShort.insert(keyOf({uint32_t(stream.number), uint32_t(stream.generation)}));
     return copy->createReader(true);

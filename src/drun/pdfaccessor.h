@@ -6,9 +6,11 @@
 
 #include "controller/values/edlcache.h"
 #include "dom/documents/dommetadata.h"
+#include "platform/workbudget.h"
 #include "rip/kernel/value.h"
 
 #include <map>
+#include <optional>
 #include <set>
 #include <span>
 #include <unordered_map>
@@ -169,6 +171,7 @@ private:
     std::unordered_map<uint64_t, shared_ptr<IPDFName>> m_names; // The key is the engine's index of the name.
     StreamMap m_streams; // The key is the object and the filter before which decoding stopped.
     std::set<uint64_t> m_cutShort;
+    std::optional<platform::work_budget> m_copying; // It serves the data that are copied for m_streams.
     uint64_t m_stringBytes = 0;
     DIZ::CEDLCache<CDrunPtr> m_objects;
     DIZ::CEDLCache<shared_ptr<IPDFDictionary>> m_dictionaries;

@@ -17,7 +17,7 @@ using DIZ::shared_ptr;
 // A value of 0 chooses the session's default.
 struct CTempStoreSettings {
     uint64_t memoryBytes = 0;
-    uint64_t diskBytes = 0;
+    uint64_t diskBytes = 0; // With 0, half of what is free on a large disk may be used.
     uint32_t blockSize = 0;
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <isa-l/igzip_lib.h>
 #include <vector>
 
 namespace platform {
@@ -396,9 +397,25 @@ inflater::result inflater::read_lengths(const uint8_t*& in, const uint8_t* in_en
 
 inflater::result inflater::run(const uint8_t*& in, const uint8_t* in_end, uint8_t*& out, uint8_t* out_end) {
     oldest = out - reach;
+    const uint8_t* taken = in;
     const result r = decode(in, in_end, out, out_end);
     reach = std::min(history, static_cast<size_t>(out - oldest));
+    const size_t of_header = std::min(header_left, static_cast<size_t>(in - taken));
+    header_left -= of_header;
+    taken += of_header;
+    input_sum = isal_adler32(input_sum, taken, static_cast<uint64_t>(in - taken));
     return r;
+}
+
+// The input ended with the four bytes of the checksum, which are taken out of the sum again.
+uint32_t inflater::sum_of_packed() const {
+    constexpr uint32_t modulus = 65521;
+    uint32_t low = input_sum & 0xffff, high = input_sum >> 16;
+    for (int shift = 0; shift < 32; shift += 8) {
+        high = (high + modulus - low) % modulus;
+        low = (low + modulus - (checksum >> shift & 0xff)) % modulus;
+    }
+    return high << 16 | low;
 }
 
 inflater::result inflater::decode(const uint8_t*& in, const uint8_t* in_end, uint8_t*& out, uint8_t* out_end) {
@@ -532,7 +549,7 @@ inflater::result inflater::decode(const uint8_t*& in, const uint8_t* in_end, uin
 bool inflater::has_checksum(uint32_t sum) const {
     constexpr unsigned least = 3; // Fewer bytes may be the end of a line.
     if (step == step_done)
-        return checksum == sum;
+        return checksum == sum || checksum == sum_of_packed();
     const unsigned there = step == step_trailer ? held / 8 : 0;
     const auto byte_of_sum = [sum](unsigned i) { return sum >> (24 - 8 * i) & 0xff; };
     bool fits = true;

@@ -27,8 +27,8 @@ public:
     result run(const uint8_t*& in, const uint8_t* in_end, uint8_t*& out, uint8_t* out_end);
     const char* message() const { return text; }
     // Says whether the checksum behind the data may be this one, the Adler-32 of what was written. Some writers leave
-    // it out, and damage may have run on into it. It is left to the caller to ask, since a picture with one wrong byte
-    // is better than none.
+    // it out, or give that of the compressed bytes, and damage may have run on into it. It is left to the caller to
+    // ask, since a picture with one wrong byte is better than none.
     bool has_checksum(uint32_t sum) const;
     // True within the data of a block, and before the first one unless there was no data at all. Some writers leave out
     // the last block, which is empty. The zeros of lost sectors look like empty blocks, too, but for the complement of
@@ -67,6 +67,7 @@ private:
         text = message;
         return result::bad;
     }
+    uint32_t sum_of_packed() const;
     bool fill_bits(const uint8_t*& in, const uint8_t* in_end, unsigned n);
     uint32_t take_bits(unsigned n) {
         uint32_t value = static_cast<uint32_t>(buffer & ((uint64_t{1} << n) - 1));
@@ -88,6 +89,8 @@ private:
     bool last_block = false, had_block = false;
     bool lengths_differed = false; // A stored block's length had another complement.
     uint32_t checksum = 0;
+    uint32_t input_sum = 1; // the Adler-32 of all input but the header
+    size_t header_left = 2; // bytes of it that are still to come
     uint16_t stored_left = 0;
     uint16_t lit_count = 0, dist_count = 0, clen_count = 0, lengths_done = 0;
     uint32_t match_left = 0, match_distance = 0; // a copy that ran out of room

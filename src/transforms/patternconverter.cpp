@@ -31,6 +31,34 @@ bool staysInFirstTile(IDOMPathGeometry& geometry, IDOMVisualBrush& brush) {
            area.y + area.height <= tile.y + tile.height + slack;
 }
 
+// libgxps 0.3 draws the tile at the origin before it repeats it, and so loses what a clip around the path hides there.
+// Moving the path brings one of its tiles to the origin. Paths with the same pattern then also share their brush.
+void bringTileToOrigin(IEDLClassFactory* factory, IDOMPathNode& path, IDOMVisualBrush& brush) {
+    const auto stroke = path.getStroke();
+    const Rect tile = brush.getViewport();
+    const Matrix place = brush.getTransform();
+    Matrix toTiles;
+    if (path.getOpacityMask() || (stroke && stroke->getBrushType() != eSolidColorBrush) || tile.isEmpty() ||
+        brush.getTileMode() > eTileTile || !invertMatrix(place, toTiles))
+        return;
+    const Rect area = path.getGeometry()->getBounds(true);
+    const Point middle = toTiles.map({area.x + area.width / 2, area.y + area.height / 2});
+    const Point origin = place.map({tile.x + std::floor((middle.x - tile.x) / tile.width) * tile.width,
+                                    tile.y + std::floor((middle.y - tile.y) / tile.height) * tile.height});
+    const auto move = [&](const shared_ptr<IDOMPathGeometry>& geometry) {
+        const shared_ptr<IDOMPathGeometry> moved = cloneObject(*geometry, factory);
+        moved->setTransform(concat(geometry->getTransform(), Matrix{1, 0, 0, 1, -origin.x, -origin.y}));
+        return moved;
+    };
+    const Matrix turn{place.a, place.b, place.c, place.d, 0, 0};
+    const Point corner = turn.map({tile.x, tile.y});
+    brush.setTransform(concat(turn, Matrix{1, 0, 0, 1, -corner.x, -corner.y}));
+    path.setGeometry(move(path.getGeometry()));
+    if (path.getClip())
+        path.setClip(move(path.getClip()));
+    path.setRenderTransform(concat(Matrix{1, 0, 0, 1, origin.x, origin.y}, path.getRenderTransform()));
+}
+
 // Tells whether rectangles stay upright rectangles.
 bool isUpright(const Matrix& matrix) { return (matrix.b == 0 && matrix.c == 0) || (matrix.a == 0 && matrix.d == 0); }
 
@@ -125,12 +153,13 @@ public:
     Node transformPathNode(Ref<IDOMPathNode> path, bool& changed, const State& state) override {
         const Node result = CTransformCommon::transformPathNode(path, changed, state);
         const auto fill = changed ? dynamicCast<IDOMVisualBrush>(path->getFill()) : nullptr;
-        if (fill && fill->getTileMode() != eTileNone && path->getGeometry() &&
-            staysInFirstTile(*path->getGeometry(), *fill)) {
-            const shared_ptr<IDOMVisualBrush> untiled = cloneObject(*fill, getFactory());
-            untiled->setTileMode(eTileNone);
-            path->setFill(untiled);
-        }
+        if (!fill || fill->getTileMode() == eTileNone || !path->getGeometry())
+            return result;
+        const shared_ptr<IDOMVisualBrush> brush = cloneObject(*fill, getFactory());
+        if (staysInFirstTile(*path->getGeometry(), *fill))
+            brush->setTileMode(eTileNone);
+        bringTileToOrigin(getFactory(), *path, *brush);
+        path->setFill(brush);
         return result;
     }
 

@@ -941,8 +941,11 @@ bool hasUnstrokedSegments(const CDOMPointsList& elements) {
 
 shared_ptr<IDOMPathGeometry> cutAtGaps(IEDLClassFactory* factory, const IDOMPathGeometry& geometry,
                                        const CStrokeStyle& style) {
+    // At a miter limit of 1, pens bevel the corners of which an outline only loses the tips.
+    const bool losesTips = style.lineJoin == eJoinMiter && style.miterStyle == eMiterClipped && style.miterLimit == 1;
     const CDOMPointsList elements = getSimpleElements(geometry, false);
-    if (style.startLineCap != style.dashCap || style.endLineCap != style.dashCap || !hasUnstrokedSegments(elements))
+    if (style.startLineCap != style.dashCap || style.endLineCap != style.dashCap || losesTips ||
+        !hasUnstrokedSegments(elements))
         return nullptr;
     const bool isDashed = std::ranges::any_of(style.dashes, [](double length) { return length > 0; });
     CDOMPointsListPathGeometryData data;

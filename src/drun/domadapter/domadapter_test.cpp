@@ -14,6 +14,7 @@
 #include "dom/nodes/domform.h"
 #include "dom/paint/domfunction.h"
 #include "dom/geometry/domgeometry.h"
+#include "dom/geometry/domgeometrybuilder.h"
 #include "dom/nodes/domglyph.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/paint/domgradient.h"
@@ -311,6 +312,22 @@ TEST_F(DOMAdapterTest, squareCapsShowWhereALineHasNoLength) {
         EXPECT_EQ(draw(page),
                   shows ? ".....##.\n.##..##.\n.##.....\n........\n" : ".....##.\n.....##.\n........\n........\n");
     }
+}
+
+// Pens would bevel the corner.
+TEST_F(DOMAdapterTest, cornersOfLinesWithGapsLoseOnlyTheirTips) {
+    const auto builder = IDOMPathGeometryBuilder::create();
+    builder->moveTo({1, 2}, true);
+    builder->lineTo({4, 2}, true, true);
+    builder->lineTo({1, 2}, true, true);
+    builder->lineTo({0, 0}, true, false);
+    auto page = IDOMFixedPage::create(factory, 8, 4);
+    const auto line =
+        IDOMPathNode::createStroked(factory, builder->createGeometry(factory, eFillNonZero), rgb(0, 0, 0));
+    line->setStrokeThickness(2);
+    line->setStrokeMiterLimit(1);
+    page->appendChild(line);
+    EXPECT_EQ(draw(page), "........\n.####...\n.####...\n........\n");
 }
 
 // A corner of 13 degrees is within the limit, though not if the curve were the lines that follow it.

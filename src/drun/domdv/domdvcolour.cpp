@@ -677,6 +677,8 @@ int32_t CDomDevice::registerICCProfile(const uint8_t* bytes, int32_t length) {
                 throw;
             // Colours that name it keep the space that they have.
         }
+        if (space && !rip::mem_keep(m_context, copies * uint64_t(length)))
+            throwError(errTooMuchWork, "large colour profiles would fill the memory");
         m_profiles.push_back({key, space});
     }
     return known->second;

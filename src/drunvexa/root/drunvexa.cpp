@@ -31,6 +31,7 @@
 #include "platform/random.h"
 #include "transforms/colourapplicator.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <mutex>
 
@@ -50,6 +51,14 @@ bool canKeepFontMap(const CEDLString& folder) {
     platform::file_info info;
     return platform::get_file_info(folder, info) && info.writable &&
            (!platform::get_file_info(platform::join_path(folder, fontMapName), info) || info.writable);
+}
+
+// The images of a banner take more than a session's usual 10 GB. Others need room on the disk, too.
+uint64_t chooseDiskBytes(const CEDLString& directory) {
+    constexpr uint64_t usual = uint64_t(10) << 30;
+    platform::disk_space space;
+    return platform::get_disk_space(directory, space) ? std::clamp(uint64_t(space.free_bytes) / 2, usual, maxDiskBytes)
+                                                      : usual;
 }
 
 shared_ptr<IDrunVexa> asRoot(IEDLClassFactory* factory) {
@@ -123,6 +132,8 @@ void CDrunVexa::initialise(const CEDLString& tempDirectory, const CEDLString& ca
     static std::once_flag hooksSet;
     std::call_once(hooksSet, [] { domHooks = {applyPatternColor, checkBrushForTransparency, findInstalledFont}; });
     chooseTempDirectory(tempDirectory);
+    if (!m_tempStoreSettings.diskBytes)
+        m_tempStoreSettings.diskBytes = chooseDiskBytes(m_tempDirectory);
     chooseCacheDirectory(cacheDirectory);
     m_session = createSession();
     m_images = std::make_unique<CImageCache>(m_session);

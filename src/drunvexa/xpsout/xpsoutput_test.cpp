@@ -290,6 +290,20 @@ TEST_F(XPSOutput, marksSharePatterns) {
     }
 }
 
+// libgxps 0.3 draws a tile at the origin first, where the clip of the page would hide it.
+TEST_F(XPSOutput, aClippedPathHasATileOfItsPatternAtItsOrigin) {
+    const Assembly source =
+        openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Pattern<</P 10 0 R>>>>>>"},
+                 {4, stream("36 72 36 36 re W n /Pattern cs /P scn 27 63 40 40 re f")},
+                 {10, stream("1 0 0 rg 0 0 6 3 re f", "/PatternType 1/PaintType 1/TilingType 2/BBox[0 0 9 9]/XStep 9"
+                                                      "/YStep 9/Matrix[1 0 0 1 36 72]/Resources<<>>")}});
+    const CEDLString package = write(source), page = getPart(package, "/Documents/1/Pages/1.fpage");
+    const size_t brush = page.find("<VisualBrush ");
+    ASSERT_NE(brush, page.npos) << page;
+    EXPECT_EQ(page.substr(brush, page.find('>', brush) - brush).find("Transform"), page.npos) << page;
+    EXPECT_EQ(countDifferences(source, read(package), 12), 0u);
+}
+
 // libgxps 0.3 would show the first page's patterns on all others.
 TEST_F(XPSOutput, pagesNeverShareTheKeysOfPatterns) {
     const CEDLString page = "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Pattern<</P 10 0 R>>>>>>";

@@ -969,7 +969,10 @@ bool stroker::dashed(const piece& p) {
         if (dash_on) {
             // A dash without length, or with next to none, has caps all the same, across the line's direction. It gets
             // a length that rounding can't turn aside, but none that would show where the units are inches or more.
-            constexpr double shortest = 1.0 / 256; // pixels
+            // Far along a banner, the places that numbers can tell apart lie farther from each other.
+            const double resolved =
+                std::max(std::fabs(at.x), std::fabs(at.y)) * std::numeric_limits<float>::epsilon(); // pixels
+            const double shortest = std::max(1.0 / 256, 2 * resolved);
             const bool is_dot = length(to - at) < shortest && !round && pieces.empty();
             vec from = at;
             if (is_dot) {

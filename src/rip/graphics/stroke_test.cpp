@@ -309,6 +309,19 @@ TEST_F(Stroke, squareDotsLieAlongTheLineWhateverTheUnits) {
     EXPECT_EQ(paintDots(1000, 0, "m 0.02 0.02 l 0.1 0.06"), painted);
 }
 
+// Long banners have so many pixels that numbers tell few places within one apart.
+TEST_F(Stroke, squareDotsLieAlongTheLineHoweverFarItIs) {
+    constexpr float unit = 0.001F, width = 20;
+    gs_set_ctm(ctx, {unit, 0, 0, unit, 0, 0});
+    style(width / unit, line_cap::square, line_join::miter);
+    dashes({0, 1000 / unit}, 0);
+    for (const char* path : {"m 20000 20000 l 100000 50000", "m 300020000 20000 l 300100000 50000"}) {
+        build(path);
+        const ps_owner dot(ctx, regionOf(ctx->gs->path, fill_rule::stroke));
+        EXPECT_NEAR(dot->y1 - dot->y0, width * (8 + 3) / std::hypot(8, 3), 1.5) << path;
+    }
+}
+
 TEST_F(Stroke, aGapThatEndsWithTheLineIsFollowedByNoDot) {
     style(1, line_cap::butt, line_join::miter);
     for (float scale = 1; scale < 8; scale += 0.125F) {

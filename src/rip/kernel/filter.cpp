@@ -65,7 +65,7 @@ file_step decode_filter::fill(rip_context* ctx) {
         held = room[--total];
     }
     avail = before + static_cast<int64_t>(total);
-    mem_count_work(ctx, 2 * total);
+    mem_count_work(ctx, total);
     if (step == file_step::wait)
         return step;
     if (total > 0 || (step == file_step::ready && avail > 0))

@@ -334,6 +334,8 @@ private:
     }
 
     rip_status register_profile(ps_value given, int64_t n) {
+        // All of a page's profiles are read before its first mark, which would find the budget spent.
+        RETURN_IF_FAILED(rip_spend(ctx, platform::work_budget::per_mark));
         const ps_holder data(ctx, pdf_is_stream(given) ? pdf_stream_read_all(ctx, doc, given.as<pdf_stream>(), 0, 0)
                                                        : ps_ref(ps_dict_get(given.as<ps_dict>(), "P"_n)));
         if (data.get() == rip_status::VMerror)

@@ -285,10 +285,14 @@ private:
                     return rip_status::typecheck;
         }
 
+        // Flate data that lack their last block would go on into the line end before the keyword.
+        int64_t size = 0;
+        const bool is_sized = ps_get_integer(ps_dict_get(dict, "Length"_n), &size) && size > 0 &&
+                              pdf_stream_ends_after(ctx, file, s.body, size);
         if (failed(ps_file_seek(ctx, file, s.body)))
             return rip_status::ioerror;
         ps_ref(file);
-        ps_value data = subfile_decode_new(ctx, file, 0, "endstream");
+        ps_value data = subfile_decode_new(ctx, file, is_sized ? size : 0, is_sized ? "" : "endstream");
         if (data.is_error()) {
             ps_unref(ctx, file);
             return data.status();
