@@ -1753,12 +1753,25 @@ TEST_F(PdfPages, palettesAndSpotsAreReadThroughTheProfileBeneathThem) {
                                     "/BitsPerCoordinate 8 /BitsPerComponent 8 /BitsPerFlag 8 /Filter /ASCIIHexDecode "
                                     "/Decode [60 120 0 40 0 255]",
                                     "00000000 00FF0000 0000FF00>");
-    check({{"profile", "/A Do", {form, stream("/N 3", profile), mesh}, "kk..kkkk"},
-           {"profile without data",
-            "/A Do",
-            {form, stream("/N 3", ""), mesh},
-            "KK..KKKK",
-            "1 colour profile is damaged"}});
+    // Another block has to follow the profile, but what follows is none.
+    const auto brokenProfile = [&](const std::string& end) {
+        std::string data = flate(profile);
+        data[2] = 0;
+        return stream("/N 3 /Filter /FlateDecode", data.replace(data.size() - 4, 4, end));
+    };
+    check(
+        {{"profile", "/A Do", {form, stream("/N 3", profile), mesh}, "kk..kkkk"},
+         {"profile without data", "/A Do", {form, stream("/N 3", ""), mesh}, "KK..KKKK", "1 colour profile is damaged"},
+         {"profile with an error behind it",
+          "/A Do",
+          {form, brokenProfile("\7"), mesh},
+          "KK..KKKK",
+          "Compressed data is damaged"},
+         {"profile whose end was zeroed",
+          "/A Do",
+          {form, brokenProfile(std::string(9, 0)), mesh},
+          "KK..KKKK",
+          "Compressed data is damaged"}});
 }
 
 TEST_F(PdfPages, aPatternShowsEachColourByTheProfileOfItsSpace) {
@@ -2588,6 +2601,12 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          "BT /A 90 Tf 2 -20 Td (\\1) Tj ET",
          {"<< /Subtype /TrueType /BaseFont /Lost /FontDescriptor << /Flags 4 /FontFile2 99 0 R >> /ToUnicode 7 0 R >>",
           stream("", "1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <01> <0049> endbfchar")},
+         ".K......",
+         "1 font is damaged; another one was used (Lost)"},
+        {"one whose map fills the codes up with zeros",
+         "BT /A 90 Tf 2 -20 Td (\\1) Tj ET",
+         {"<< /Subtype /TrueType /BaseFont /Lost /FontDescriptor << /Flags 4 /FontFile2 99 0 R >> /ToUnicode 7 0 R >>",
+          stream("", "1 begincodespacerange <0000> <FFFF> endcodespacerange 1 beginbfchar <0001> <0049> endbfchar")},
          ".K......",
          "1 font is damaged; another one was used (Lost)"},
         {"a font whose character map can't be unpacked",

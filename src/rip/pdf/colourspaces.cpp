@@ -6,6 +6,8 @@
 #include "rip/colour/cms.h"
 #include "rip/colour/colour.h"
 #include "rip/graphics/device.h"
+#include "rip/kernel/file.h"
+#include "rip/kernel/filter.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
@@ -336,13 +338,17 @@ private:
     rip_status register_profile(ps_value given, int64_t n) {
         // All of a page's profiles are read before its first mark, which would find the budget spent.
         RETURN_IF_FAILED(rip_spend(ctx, platform::work_budget::per_mark));
-        const ps_holder data(ctx, pdf_is_stream(given) ? pdf_stream_read_all(ctx, doc, given.as<pdf_stream>(), 0, 0)
+        const ps_holder file(ctx, pdf_is_stream(given) ? pdf_stream_open_decoded(ctx, doc, given.as<pdf_stream>())
                                                        : ps_ref(ps_dict_get(given.as<ps_dict>(), "P"_n)));
+        const ps_holder data(ctx, ps_is_file(file.get()) ? pdf_file_read_all(ctx, ps_as_file(file.get()), 0, 0)
+                                                         : ps_ref(file.get()));
         if (data.get() == rip_status::VMerror)
             return rip_status::VMerror;
         if (data.get().is_error())
             rip_report_loss(ctx, loss_of_data);
-        if (!ps_is_string(data.get())) // The alternate space does without it.
+        // The alternate space does without it. The end of data that break off is often a curve's, and makes all black.
+        const auto breaks_off = [](const ps_file* f) { return f->body->error || filter_is_cut_short(f); };
+        if (!ps_is_string(data.get()) || (ps_is_file(file.get()) && breaks_off(ps_as_file(file.get()))))
             return rip_status::ok;
         const auto* bytes = data.get().as<ps_string>();
         icc_registration request{bytes->bytes, static_cast<int32_t>(bytes->length), static_cast<int32_t>(n), -1};
