@@ -458,12 +458,10 @@ TEST_F(DistillerSDK, programsGoOnBehindWholeImagesWhoseEndIsNotMarked) {
     } cases[] = {
         {base85 + "image\nzzzz"},
         {runs + "image\n\xF1z"},
-        {"/ASCIIHexDecode filter image\n" + digits.substr(0, 32)},
         // These take a part of the program.
         {base85 + "image\nzzzz\n9 9 9 9 rectfill", true},
         {base85 + "/f exch def { f 4 string readstring pop } image\nzzzz\n9 9 9 9 rectfill f closefile", true},
         {runs + "image\n\xF1z" + digits + "\n9 9 9 9 rectfill", true},
-        {"/ASCIIHexDecode filter image\n" + digits.substr(0, 32) + "\nBADE", true},
         // The ends of these are marked, but the image shows only the first rows.
         {base85 + "image\n" + digits + "~>"},
         {runs + "image\n" + digits.substr(0, 49 * 200) + "\x80"},

@@ -417,8 +417,7 @@ ps_task image_job::drain(const image_source& s) {
             break;
         }
     }
-    // The rows that were shown may be wrong already, or the rest was a part of the program.
-    if (is_damaged || (drained > 0 && filter_is_cut_short(file)))
+    if (is_damaged) // The rows that were shown may be wrong already.
         rip_report_loss(ctx, loss_of_data);
     else if (!has_filters_alone(s) || !(lacks_rows || leaves_data(ctx, s)))
         co_return; // In other cases the text that they decode may go on.

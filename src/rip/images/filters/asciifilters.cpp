@@ -61,17 +61,11 @@ public:
                     look_for_lost_text(ctx, *this, *p);
                 } else {
                     in.take(p - in.ptr);
-                    const file_step got = input(ctx, 2);
-                    if (got == file_step::wait || got == file_step::failed)
+                    const file_step got = faults_to_pass > 0 ? input(ctx, 2) : file_step::end;
+                    if (got == file_step::end || (got == file_step::ready && !is_alone(in)))
+                        return faults_to_pass > 0 && reads_program(ctx) ? end_at_program() : fail(ctx, "Bad hex data");
+                    if (got != file_step::ready)
                         return got;
-                    const bool goes_on = got == file_step::ready && is_alone(in);
-                    if (!goes_on && reads_program(ctx)) {
-                        if (digit >= 0)
-                            rip_report_loss(ctx, loss_of_data); // It may have been the program's.
-                        return end_at_program();
-                    }
-                    if (!goes_on || faults_to_pass == 0)
-                        return fail(ctx, "Bad hex data");
                     --faults_to_pass;
                     p = in.ptr;
                     end = p + in.avail;
