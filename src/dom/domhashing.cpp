@@ -16,6 +16,7 @@
 
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
+#include "controller/messages/workscope.h"
 #include "controller/values/edlhash.h"
 #include "controller/values/pvalue.h"
 #include "dom/nodes/contentdetails.h"
@@ -111,6 +112,7 @@ private:
 
     // The node's own values. Its children and end follow through m_levels, unless it is a leaf.
     bool begin(IDOMNode& node) {
+        DrunVexa::throwIfWorkIsSpent(); // Each path may have a million points.
         // Complete or not, a node looks the same; the next 15 marks can change that.
         hashValue(uint16_t(node.getFlags()->getWord() & 0xfffe), m_state);
         if (node.hasProperties() && !hashLook(node))

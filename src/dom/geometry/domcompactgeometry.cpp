@@ -11,6 +11,7 @@
 #include "controller/edllock.h"
 #include "controller/hostservices.h"
 #include "platform/packedpoints.h"
+#include "platform/workbudget.h"
 
 namespace DIZ {
 
@@ -130,6 +131,8 @@ uint32_t countPoints(const CDOMPointsList& elements, uint32_t index, CElliptical
 CDOMPointsList simplifyPointsList(const CDOMPointsList& elements, bool arcs, bool quadratics) {
     if (!elements.empty() && elements.kind(0) != eMoveTo && elements.kind(0) != eEndPath)
         throwNoMove();
+    constexpr uint64_t perElement = 4; // Thousands of paths may share one long list.
+    platform::work_scope::count(elements.size() * perElement);
     const bool changes = (arcs && elements.contains(eArcTo)) || (quadratics && elements.contains(eQuadTo));
     CDOMPointsList result;
     if (changes)
@@ -550,6 +553,8 @@ public:
     }
     bool hash(uint64_t& state) override {
         const CDOMPointsListPathGeometryData data = copyData();
+        constexpr uint64_t perElement = 10;
+        platform::work_scope::count(data.elements.size() * perElement);
         hashBytes("PointsListGeometry", 18, state);
         hashValue(data.fillRule, state);
         hashMatrix(data.transform, state);

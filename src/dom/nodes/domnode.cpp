@@ -6,6 +6,7 @@
 #include "dom/nodes/treewalk.h"
 
 #include "controller/edlerror.h"
+#include "platform/workbudget.h"
 
 #include <atomic>
 #include <mutex>
@@ -384,8 +385,12 @@ void IDOMNode::findNodesOfType(eDOMNodeType type, CEDLVector<shared_ptr<IDOMNode
 
 void IDOMNode::walk(WalkFunction visit, void* context, bool descendIntoBrushes, bool descendIntoForms) {
     CTreeWalk walk(descendIntoBrushes, descendIntoForms);
-    for (shared_ptr<IDOMNode> node = this; node && visit(context, node); node = walk.next())
+    uint64_t nodes = 0;
+    for (shared_ptr<IDOMNode> node = this; node && visit(context, node); node = walk.next(), ++nodes)
         walk.addContents(node);
+    // Thousands of annotations may show one large form, and each is searched for itself.
+    constexpr uint64_t perNode = 120;
+    platform::work_scope::count(nodes * perNode);
 }
 
 Matrix getNodeTransformToPage(const IDOMNode& node) {

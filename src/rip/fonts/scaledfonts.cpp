@@ -92,7 +92,11 @@ double font_unit_for_type3(const ps_dict* font) {
     return scale > 0 ? std::pow(10.0, std::clamp(std::round(std::log10(scale)), -4.0, 0.0)) : 1;
 }
 
-ps_value font_transformed(rip_context* ctx, ps_dict* dict, const rip_matrix& m) { return transformed(ctx, dict, m, 0); }
+ps_value font_transformed(rip_context* ctx, ps_dict* dict, const rip_matrix& m) {
+    constexpr uint64_t per_font = 50; // Looking for a known one takes several steps of a program.
+    static_cast<void>(rip_spend(ctx, per_font));
+    return transformed(ctx, dict, m, 0);
+}
 
 void font_restore_notice(rip_context* ctx, bool global) {
     if (!ctx->fonts)

@@ -88,7 +88,7 @@ struct walker {
             if (l->object == o)
                 return;
         // Objects that share others can stand for billions. What is left out after that doesn't matter: the page fails.
-        constexpr uint64_t per_object = platform::work_budget::per_mark / 5;
+        constexpr uint64_t per_object = platform::work_budget::per_mark / 3;
         if (failed(rip_spend_on_shared(ctx, per_object)))
             return;
         link here{o, above, above ? above->depth + 1 : 0};

@@ -5,6 +5,7 @@
 #include "controller/attempt.h"
 #include "controller/edlerror.h"
 #include "controller/messages/progressmonitor.h"
+#include "controller/messages/workscope.h"
 #include "dom/nodes/domcharpathgroup.h"
 #include "dom/paint/domcolor.h"
 #include "dom/resources/domfontopentype.h"
@@ -22,6 +23,7 @@
 #include "dom/paint/domtilingbrush.h"
 #include "dom/paint/domvisualbrush.h"
 #include "drun/domadapter/transparencycheck.h"
+#include "platform/workbudget.h"
 
 using namespace DIZ;
 
@@ -111,6 +113,9 @@ bool CRenderDecisions::shouldRenderContentOf(IDOMNode& node, bool outerKnockout)
 bool CRenderDecisions::shouldRenderNode(IDOMNode& node, bool knockout) {
     if (m_abort && m_abort->isAborted())
         throwError(errAborted);
+    constexpr uint64_t perNode = 120; // Each of its attributes is asked for.
+    platform::work_scope::count(perNode);
+    throwIfWorkIsSpent();
     const bool flagged = node.getFlags()->getFlag(nodeFlagRender);
     if (!flagged && node.getNodeType() == eNodeGlyphs && static_cast<IDOMGlyphs&>(node).isInvisible())
         return false;

@@ -3,6 +3,7 @@
 #include "transforms/formunpacker.h"
 
 #include "common/libstroker/stroker.h"
+#include "controller/messages/workscope.h"
 #include "controller/values/pvalue.h"
 #include "dom/domclone.h"
 #include "dom/nodes/domform.h"
@@ -115,6 +116,7 @@ public:
             onStage = true;
         }
         for (shared_ptr<IDOMNode> child = parent.getFirstChild(); child; child = child->getNextSibling()) {
+            throwIfWorkIsSpent(); // The bounds of each may take long to find.
             const bool chosen = onStage && (wholly || m_decisions.shouldRenderNode(*child, knockout));
             if (chosen || !isPlainContainer(*child)) {
                 addUnit(child, state, chosen || (onStage && m_decisions.shouldRenderContentOf(*child, knockout)));

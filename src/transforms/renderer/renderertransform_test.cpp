@@ -10,6 +10,7 @@
 #include "controller/losses.h"
 #include "controller/testerrors.h"
 #include "controller/values/pvalue.h"
+#include "dom/domhashing.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
 #include "dom/nodes/domgroup.h"
@@ -479,6 +480,26 @@ TEST_F(RendererTransform, aPageCountsThePixelsOfPlainPictures) {
         const platform::work_scope scope(work);
         EXPECT_EQ(errorOf([&] { renderer->transformPage(page); }), resolution == 192 ? 0 : errTooMuchWork);
     }
+}
+
+// Thousands of annotations may show one large form, and thousands of paths one long line.
+TEST_F(RendererTransform, whatIsSearchedAgainAndAgainEndsWithThePagesBudget) {
+    std::string marks, line = "0 0 m ";
+    for (int i = 0; i < 1000; ++i)
+        marks += "0 0 9 9 re f ", line += "9 " + std::to_string(i % 70) + " l ";
+    const shared_ptr<IDOMNode> content = open(marks)->getContent(), path = open(line + "S")->getContent();
+    const auto repeat = [](const std::function<void()>& search) {
+        platform::work_budget work;
+        work.cut_to(5'000'000);
+        const platform::work_scope scope(work);
+        return errorOf([&] {
+            for (int i = 0; i < 1000; ++i)
+                search();
+        });
+    };
+    uint64_t hash = 0;
+    EXPECT_EQ(repeat([&] { renderer->needsRendering(content); }), errTooMuchWork);
+    EXPECT_EQ(repeat([&] { hashNode(*path, true, true, hash); }), errTooMuchWork);
 }
 
 TEST_F(RendererTransform, lettersCostSomethingAtEachPlaceOfTheirForm) {
