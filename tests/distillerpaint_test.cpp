@@ -883,7 +883,7 @@ std::vector<std::string> drawnFont() {
             "/ToUnicode 8 0 R >>",
             stream("", "1 0 0 0 1 1 d1 0 0 1 rg 0 0 1 1 re f"), stream("", "2 0 d0 0 0 1 1 re f 0 0 1 rg 1 0 1 1 re f"),
             stream("", "begincmap 1 begincodespacerange <00> <FF> endcodespacerange 2 beginbfchar "
-                       "<01> <006600660069> <02> <D83DDE00> endbfchar endcmap")};
+                       "<01> <006600660069> <0002> <D83DDE00> endbfchar endcmap")};
 }
 
 TEST(DistilledPDFPages, keepDrawnGlyphsAsText) {

@@ -280,13 +280,13 @@ TEST_F(DOMDeviceTest, reportsWhatItIgnores) {
     drawPdf("/G gs BT /F 10 Tf (A) Tj ET",
             {"<</Font<</F 6 0 R>>/ExtGState<</G<</UseBlackPtComp/Maybe>>>>>>",
              "<</Type/Font/Subtype/Type1/BaseFont/Courier/ToUnicode 7 0 R>>",
-             "stream \n1 beginbfchar <0041> <0042> endbfchar 1 beginbfrange <0043> <0044> <0045> endbfrange"});
+             "stream \n1 beginbfchar <0141> <0042> endbfchar 1 beginbfrange <0143> <0144> <0045> endbfrange"});
     setDebugCallback(nullptr, nullptr);
     EXPECT_EQ(heard, "DrunVexa::CDomDevice::setBlackPointCompensation: Ignoring unsupported or bad rendering intent\n"
-                     "DrunVexa::CDomDvToUnicode::handleBfChar: 2 byte code 0041 invalid for a simple font! Ignoring.\n"
-                     "DrunVexa::CDomDvToUnicode::handleBfRange: 2 byte start code 0043 invalid for a simple font! "
+                     "DrunVexa::CDomDvToUnicode::handleBfChar: 2 byte code 0141 invalid for a simple font! Ignoring.\n"
+                     "DrunVexa::CDomDvToUnicode::handleBfRange: 2 byte start code 0143 invalid for a simple font! "
                      "Ignoring.\n"
-                     "DrunVexa::CDomDvToUnicode::handleBfRange: 2 byte end code 0044 invalid for a simple font! "
+                     "DrunVexa::CDomDvToUnicode::handleBfRange: 2 byte end code 0144 invalid for a simple font! "
                      "Ignoring.\n");
 }
 
@@ -442,7 +442,8 @@ TEST_F(DOMDeviceTest, showsText) {
         "<d800> <42> <44> "
         "<0058> "
         "<70> <72> <d7ff> endbfrange 1 begincidchar <46> 90 endcidchar 4 beginbfchar <5> <0070> <5 1> <71> <zz> <0041> "
-        "<53> /s endbfchar 3 beginbfrange <61> <6f> <d835dc4e> <55> <54> <0041> <55> <57> [<0075> <0 076>] endbfrange",
+        "<53> /s endbfchar 3 beginbfrange <61> <6f> <d835dc4e> <55> <54> <0041> <55> <57> [<0075> <0 076>] endbfrange "
+        "3 beginbfchar <0041> <005a> <004a> <002d> <014b> <005a> endbfchar",
         "<</Type/Font/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[0.1 0 0 0.1 0 0]/CharProcs<</a 10 0 R/b 11 0 R"
         "/c 13 0 R/d 14 0 R/e 15 0 R>>/Encoding<</Differences[97/a/b/c/d/e]>>/FirstChar 97/LastChar 101/Widths[10 10 "
         "10 10 10]/Resources<</Shading<</S<</ShadingType 2/ColorSpace"
@@ -466,6 +467,8 @@ TEST_F(DOMDeviceTest, showsText) {
         {"BT /F 10 Tf (Z) Tj ET", "text Gray(0) [10 0 0 -10 0 0] 'ffi'"},
         {"BT /U 10 Tf (G) Tj ET", "text Gray(0) [10 0 0 -10 0 0] '\U0001d400'"},
         {"BT /F 10 Tf (F) Tj ET", "text Gray(0) [10 0 0 -10 0 0] '1'"},
+        // Codes that are longer than they need to be, beside one that isn't, and one that is of no simple font
+        {"BT /U 10 Tf (JAK) Tj ET", "text Gray(0) [10 0 0 -10 0 0] '-fiK'"},
         {"BT /U 10 Tf (qr) Tj ET", "text Gray(0) [10 0 0 -10 0 0] 'qr'"},
         {"BT /U 10 Tf (ghi) Tj ET", "text Gray(0) [10 0 0 -10 0 0] '\U0001d454\u210e\U0001d456'"},
         {"BT /U 10 Tf (ACEF) Tj 3 Tr (B) Tj ET",

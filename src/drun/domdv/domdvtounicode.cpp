@@ -165,10 +165,12 @@ bool CDomDvToUnicode::accepts(const CCode& code, const char* function, const cha
     if (code.bytes < 2)
         return true;
     m_singleByte = false;
-    if (m_simpleFont)
+    // Some writers, such as that of the manual pages, fill the codes of simple fonts up with a zero byte.
+    const bool accepted = !m_simpleFont || code.value <= UINT8_MAX;
+    if (!accepted)
         dizDebugMessagef(function, "%d byte %s %.*x invalid for a simple font! Ignoring.", int(code.bytes), what,
                          int(2 * code.bytes), code.value);
-    return !m_simpleFont;
+    return accepted;
 }
 
 // A few ranges that map the same codes again and again, or to long texts, only take time and memory.

@@ -16,7 +16,7 @@ using DIZ::CEDLU32String;
 
 class CDomDvToUnicode : public DIZ::IRCObject {
 public:
-    // Parses the CMap. Entries that can't be read are left out, and for a simple font also codes of two bytes.
+    // Parses the CMap. Entries that can't be read are left out, and for a simple font also codes above 255.
     CDomDvToUnicode(std::string_view cmap, bool simpleFont);
     // Makes the identity map, in which the codes are Unicode themselves.
     CDomDvToUnicode() = default;

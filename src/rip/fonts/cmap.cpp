@@ -146,12 +146,14 @@ std::u16string code_map::text_of(std::span<const uint8_t> code) const {
         found.nbytes = static_cast<uint8_t>(length);
         return look_up(found);
     };
-    // Makers forget the codespace, and how long the codes of a composite font are.
-    if (!is_mapped(code.size()) && !(code.size() > 1 && is_mapped(1)))
+    // Makers forget the codespace, and how long the codes of the font are.
+    if (!is_mapped(code.size()) && !is_mapped(code.size() > 1 ? 1 : 2))
         return {};
     std::u16string text;
     for (const code_map* map = this; map; map = map->parent.get())
         if (const range* r = find_range(map->cids, found.code, found.nbytes)) {
+            if (code.size() == 1 && r->high > UINT8_MAX) // The range was made for longer codes.
+                return {};
             if (r->beginning)
                 text = map->beginnings[r->beginning - 1];
             break;

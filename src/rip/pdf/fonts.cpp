@@ -286,7 +286,8 @@ public:
 
     std::shared_ptr<const code_map> load_to_unicode() {
         const ps_holder given(ctx, get(font, "ToUnicode"_n));
-        if (given.get() == "Identity-H"_n || given.get() == "Identity-V"_n)
+        const bool has_cids = ps_dict_get(font, "DescendantFonts"_n) != ps_no_value;
+        if (has_cids && (given.get() == "Identity-H"_n || given.get() == "Identity-V"_n))
             return code_map_named(ctx, "Identity-H");
         return read_unicode_map(given.get());
     }

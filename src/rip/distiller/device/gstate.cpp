@@ -266,7 +266,13 @@ bool dist_stroke_joins_fill(dist_content& content) {
         return false;
     dist_dict missing = ext_state_difference(content, wanted);
     missing.erase("SA"); // Stroke adjustment changes nothing about the fill.
-    return missing.empty() || (content.knocks_out && missing.size() == 1 && missing.has("CA"));
+    if (content.knocks_out) {
+        missing.erase("CA");
+        // What alpha means isn't settled yet in a form whose fills were opaque, and changes nothing about them.
+        if (content.emitted.ext.transparency.alpha_is_shape == dist_unknown_flag)
+            missing.erase("AIS");
+    }
+    return missing.empty();
 }
 
 void dist_close_levels(dist_content& content) {
