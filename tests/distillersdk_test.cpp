@@ -429,6 +429,10 @@ TEST_F(DistillerSDK, programsGoOnBehindDamagedImagesWhoseEndIsMarked) {
         // Nothing marks the end of these data, but a line that only programs have follows.
         {"/FlateDecode filter image\noops" + digits + "\n%%Page: 1 1\n" + rest, true},
         {"/DCTDecode filter image\n" + twoRows + " oops \ngrestore" + rest, true},
+        {base85 + "image\n!!!!!!!!!!\n%%Page: 1 1\n" + rest, true},
+        {"/ASCIIHexDecode filter image\n00 80" + rest, true},
+        {"/ASCIIHexDecode filter image\n00 80 \xE1\xE2\n%%Page: 1 1\n" + rest, true},
+        {"/RunLengthDecode filter image\n\xF9z\n%%Page: 1 1\n" + rest, true},
         // These have fewer samples than the image, and the program goes on right behind them.
         {"/RunLengthDecode filter image\n\xF9z\x80 showpage\nshowpage", true},
         {base85 + "image\n!!!!!!!!\x7f!!!!!" + rest + " 1 2 3 4 5 6 7 8 9 10 11 12 13 14 (~>)" + rest, false},
@@ -442,6 +446,32 @@ TEST_F(DistillerSDK, programsGoOnBehindDamagedImagesWhoseEndIsMarked) {
             continue;
         EXPECT_EQ(file.run("qpdf --show-npages $F"), "2\n") << job;
         EXPECT_EQ(losses.describe(), std::vector<std::string>{loss}) << job;
+    }
+}
+
+// Nobody can tell the program's text from the data there, except for lines that only programs have.
+TEST_F(DistillerSDK, programsGoOnBehindWholeImagesWhoseEndIsNotMarked) {
+    const std::string base85 = "/ASCII85Decode filter ", runs = "/RunLengthDecode filter ", digits(9999, '0');
+    const struct {
+        std::string data;
+        bool isTold = false;
+    } cases[] = {
+        {base85 + "image\nzzzz"},
+        {runs + "image\n\xF1z"},
+        // These take a part of the program.
+        {base85 + "image\nzzzz\n9 9 9 9 rectfill", true},
+        {base85 + "/f exch def { f 4 string readstring pop } image\nzzzz\n9 9 9 9 rectfill f closefile", true},
+        {runs + "image\n\xF1z" + digits + "\n9 9 9 9 rectfill", true},
+        // The ends of these are marked, but the image shows only the first rows.
+        {base85 + "image\n" + digits + "~>"},
+        {runs + "image\n" + digits.substr(0, 49 * 200) + "\x80"},
+    };
+    for (const auto& [data, isTold] : cases) {
+        CLossReport losses;
+        const CLossScope scope(&losses);
+        const PDFFile file = convert("4 4 8 [4 0 0 4 0 0] currentfile " + data + "\nshowpage showpage");
+        EXPECT_EQ(file.messages + file.run("qpdf --show-npages $F"), "2\n") << data;
+        EXPECT_EQ(!losses.isEmpty(), isTold) << data;
     }
 }
 

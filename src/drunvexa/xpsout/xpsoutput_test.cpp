@@ -661,6 +661,28 @@ TEST_F(XPSOutput, thePixelsOfCoarseImagesBecomeBlocks) {
     }
 }
 
+// The cells of a heat map become a million pixels.
+TEST_F(XPSOutput, enlargedImagesOfFourInksStaySmall) {
+    CEDLString cells;
+    for (uint32_t i = 0, random = 1; i < 60 * 60 * 4; ++i) {
+        if (i % 64 == 0)
+            cells += char(63); // A run of 64 different bytes follows.
+        cells += char((random = random * 1664525 + 1013904223) >> 24);
+    }
+    const Assembly source = openPDF(
+        {{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 12 0 R>>>>>>"},
+         {4, stream("500 0 0 500 0 0 cm /I Do")},
+         {12,
+          stream(
+              cells,
+              "/Filter/RunLengthDecode/Subtype/Image/Width 60/Height 60/BitsPerComponent 8/ColorSpace/DeviceCMYK")}});
+    for (const Settings& settings : {Settings(), Settings{{"targetcolorspace", "sRGB"}}}) {
+        const CEDLString package = write(source, settings);
+        EXPECT_LT(package.size(), 400'000u) << settings.size();
+        EXPECT_EQ(countDifferences(source, read(package), 5), 0u) << settings.size();
+    }
+}
+
 TEST_F(XPSOutput, hugeMasksFarFinerThanPrintersBecomeCoarser) {
     const struct {
         const char* side;

@@ -383,6 +383,14 @@ static bool has_filters_alone(const image_source& s) {
     return f->body->kind != file_kind::decoder;
 }
 
+// Says whether text or run lengths go on behind the image, which is damaged or shows only the first rows of a larger
+// one.
+static bool leaves_data(rip_context* ctx, const image_source& s) {
+    const ps_file* const last = filter_on_program(ctx, ps_as_file(s.file));
+    return last && !last->body->at_end &&
+           (last->body->name == "ASCII85Decode"_n || last->body->name == "RunLengthDecode"_n);
+}
+
 static bool is_interrupted(rip_status status) {
     return status == rip_status::again || status == rip_status::input_wait;
 }
@@ -411,10 +419,12 @@ ps_task image_job::drain(const image_source& s) {
     }
     if (is_damaged) // The rows that were shown may be wrong already.
         rip_report_loss(ctx, loss_of_data);
-    else if (!lacks_rows || !has_filters_alone(s)) // otherwise the text that they decode may go on
-        co_return;
+    else if (!has_filters_alone(s) || !(lacks_rows || leaves_data(ctx, s)))
+        co_return; // In other cases the text that they decode may go on.
     for (rip_status status = end_damaged(s); is_interrupted(status); status = end_damaged(s))
         co_await ps_step(status);
+    if (!lacks_rows)
+        filter_report_lost_end(ctx, file);
 }
 
 ps_task image_job::run() {

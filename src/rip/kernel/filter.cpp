@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 namespace rip {
 
@@ -103,7 +104,9 @@ bool filter_unpacks_without_end(const file_body& file) {
 // Fonts, profiles and the like are nowhere near as repetitive as pictures.
 bool filter_unpacks_too_much_to_keep(const file_body& file) { return unpacking(file).exceeds(int64_t{1} << 27, 100); }
 
-file_step decode_filter::close(rip_context*, bool) {
+file_step decode_filter::close(rip_context* ctx, bool) {
+    if (took_program && avail > 0)
+        rip_report_loss(ctx, loss_of_data);
     avail = 0;
     at_end = true;
     return file_step::ready;
@@ -176,6 +179,31 @@ ps_file* filter_find_program(rip_context* ctx, ps_file* file) {
     return file;
 }
 
+bool decode_filter::reads_program(rip_context* ctx) const {
+    return filter_find_program(ctx, source_file()) == source_file();
+}
+
+file_step decode_filter::look_for_program(rip_context* ctx) {
+    constexpr size_t least_line = 6; // Five characters may turn up by chance in hundreds of megabytes of text.
+    constexpr std::string_view beginnings = "%gs\r\n";
+    const file_body& in = *source();
+    if ((in.avail > 1 && beginnings.find(static_cast<char>(in.ptr[1])) == beginnings.npos) || !reads_program(ctx))
+        return file_step::ready;
+    const file_step got = input(ctx, 16);
+    if (got == file_step::wait || got == file_step::failed)
+        return got;
+    std::string_view text(reinterpret_cast<const char*>(in.ptr), static_cast<size_t>(std::max<int64_t>(in.avail, 0)));
+    text.remove_prefix(std::min(text.find_first_not_of("\r\n"), text.size()));
+    const bool goes_on = std::ranges::any_of(
+        program_lines, [&](std::string_view line) { return line.size() >= least_line && text.starts_with(line); });
+    return goes_on ? end_at_program() : file_step::ready;
+}
+
+file_step decode_filter::end_at_program() {
+    cut_short = took_program = true;
+    return file_step::end;
+}
+
 // Finds the filter whose end marker tells where the program goes on, and makes it ready to be read up to there.
 static ps_file* find_end_of_damaged(ps_file* file, const ps_file* program) {
     ps_file* found = nullptr;
@@ -186,7 +214,9 @@ static ps_file* find_end_of_damaged(ps_file* file, const ps_file* program) {
         // A JPEG image can be followed without being decoded, but only to its own end, not to that of a filter below
         // it.
         const bool is_jpeg = f.name == "DCTDecode"_n && ps_as_file(f.underlying)->body->kind != file_kind::decoder;
-        if (f.ends_itself == file_body::delimited::yes || f.name == "ASCII85Decode"_n || is_jpeg)
+        // Damaged run lengths may have ended too early.
+        const bool is_run_length = f.name == "RunLengthDecode"_n && !f.at_end;
+        if (f.ends_itself == file_body::delimited::yes || f.name == "ASCII85Decode"_n || is_run_length || is_jpeg)
             found = file;
     }
     if (!found || file->body->kind == file_kind::proc_source)
@@ -205,6 +235,15 @@ static file_step pass_data(rip_context* ctx, ps_file* file) {
     return filled;
 }
 
+ps_file* filter_on_program(rip_context* ctx, ps_file* file) {
+    const ps_file* const program = filter_find_program(ctx, file);
+    if (!program || file == program)
+        return nullptr;
+    while (ps_as_file(file->body->underlying)->body != program->body)
+        file = ps_as_file(file->body->underlying);
+    return file;
+}
+
 // Reads a program's file up to the next line that only a program has.
 static file_step pass_to_program_line(rip_context* ctx, ps_file* program) {
     size_t length = 0;
@@ -219,11 +258,8 @@ static file_step pass_to_program_line(rip_context* ctx, ps_file* program) {
 // Says whether a filter's data have ended by themselves, and text follows them in the program. Then they were only
 // fewer than their reader wanted. The rest of damaged data, where an end marker turned up by chance, doesn't look like
 // text.
-static bool goes_on_behind(const ps_file* file, const ps_file* program) {
-    while (ps_as_file(file->body->underlying)->body != program->body)
-        file = ps_as_file(file->body->underlying);
-    const file_body &data = *file->body, &text = *program->body;
-    const std::span next(text.ptr, static_cast<size_t>(std::clamp<int64_t>(text.avail, 0, 16)));
+static bool goes_on_behind(const file_body& data, const file_body& program) {
+    const std::span next(program.ptr, static_cast<size_t>(std::clamp<int64_t>(program.avail, 0, 16)));
     const auto is_text = [](uint8_t c) {
         return (c >= ' ' && c < 127) || c == '\n' || c == '\r' || c == '\t' || c == '\f';
     };
@@ -238,11 +274,14 @@ file_step filter_pass_damaged(rip_context* ctx, ps_file* file, ps_file*& unended
     file_step filled = file_step::failed;
     if (unended && unended != program)
         filled = pass_data(ctx, unended);
-    // Where text has lost its marker, the program goes on with the first characters that are no data.
-    const bool is_binary = !unended || unended == program || unended->body->name == "DCTDecode"_n;
-    if (filled == file_step::failed && is_binary && program && program != file && !has_spent_all) {
-        unended = program;
-        filled = goes_on_behind(file, program) ? file_step::end : pass_to_program_line(ctx, program);
+    ps_file* const last = filter_on_program(ctx, file);
+    const bool has_no_marker =
+        filled == file_step::failed || (filled == file_step::end && last && last->body->cut_short);
+    if (last && has_no_marker && !has_spent_all) {
+        const bool is_searched = std::exchange(unended, program) == program;
+        last->body->cut_short = true;
+        filled = !is_searched && goes_on_behind(*last->body, *program->body) ? file_step::end
+                                                                             : pass_to_program_line(ctx, program);
     }
     if (filled == file_step::wait)
         return filled;

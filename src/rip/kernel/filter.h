@@ -71,19 +71,27 @@ protected:
     }
     // Asks for at least n bytes in one piece, up to 512. It returns `end` when the source ends before that.
     file_step input(rip_context* ctx, int64_t n);
+    // Call this at a line break. It returns `end` if the program goes on there with a line that only programs have, and
+    // `ready` if data may follow. Data that lack their end marker would take the rest of the program.
+    file_step look_for_program(rip_context* ctx);
+    // Ends data that lack their end marker where the program goes on.
+    file_step end_at_program();
+    // Says whether the running program's own file is the source.
+    bool reads_program(rip_context* ctx) const;
 
     // Readers stop at the last byte they want. So that the end marker after it is read too, the last byte of every
     // fill waits for the next one, unless the data has ended. Set in constructors to switch that on.
     bool holds_last_byte = false;
     // Readers get what one call of decode made, even when there is room and input for more.
     bool one_step_at_a_time = false;
-    // When this is set, hexadecimal and base-85 text, or a JPEG image, is only searched for its end marker. Where so
-    // many characters come that are no data, or two in hexadecimal text, the marker is lost, too, and they belong to
-    // the program.
+    // When this is set, hexadecimal and base-85 text, run lengths or a JPEG image are only searched for their end
+    // marker. Where so many characters come that are no data, or two in hexadecimal text, the marker is lost, too, and
+    // they belong to the program.
     int faults_to_pass = 0;
 
 private:
     int held = -1;
+    bool took_program = false;  // Without an end marker, the last data may be text of the program.
     bool failed_before = false; // The error is reported once the good bytes have been read.
 };
 
@@ -135,6 +143,8 @@ bool filter_is_cut_short(const ps_file* file);
 file_step filter_pass_damaged(rip_context* ctx, ps_file* file, ps_file*& unended);
 // Returns the running program's file if the file is it or is decoded from it, or null.
 ps_file* filter_find_program(rip_context* ctx, ps_file* file);
+// Returns the filter that reads the running program's file for this one, or null.
+ps_file* filter_on_program(rip_context* ctx, ps_file* file);
 // Counts the unread bytes of a program's file in front of the next line that only a program has, after bringing some if
 // necessary. Returns `end` where such a line or the end of the file comes next. Binary data that lack their end would
 // otherwise take the rest of the program.

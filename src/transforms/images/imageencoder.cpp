@@ -319,7 +319,7 @@ private:
             if (const shared_ptr<IDOMImage> file = takeJPEGData(image, *frame))
                 return file;
         try {
-            return encode(cutOff(image, adapt(frame, format, state), eOnDamage::stop), format, kind);
+            return encode(image, cutOff(image, adapt(frame, format, state), eOnDamage::stop), format, kind);
         } catch (const IEDLError& error) {
             if (!isDamage(error))
                 throw;
@@ -378,7 +378,8 @@ private:
         frame = adapt(frame, format, state);
         if (addAlpha && frame->getBitsPerComponent() < 8)
             frame = IDOMImageBitScalerFilter::create(factory, 8)->createFilteredFrame(factory, frame);
-        return encode(cutOff(image, frame, addAlpha ? eOnDamage::hideRestByAlpha : eOnDamage::hideRest), format, kind);
+        return encode(image, cutOff(image, frame, addAlpha ? eOnDamage::hideRestByAlpha : eOnDamage::hideRest), format,
+                      kind);
     }
 
     shared_ptr<IImageFrame> cutOff(IDOMImage& image, const shared_ptr<IImageFrame>& frame, eOnDamage onDamage) const {
@@ -386,7 +387,8 @@ private:
                                                  domadapter::findUnexplainedWorkOfRow(getFactory(), image, *frame));
     }
 
-    shared_ptr<IDOMImage> encode(const shared_ptr<IImageFrame>& frame, eFormat format, eImageKind kind) {
+    shared_ptr<IDOMImage> encode(IDOMImage& image, const shared_ptr<IImageFrame>& frame, eFormat format,
+                                 eImageKind kind) {
         const CStoredStreams streams(*getRoot(), false);
         if (format == eJPEG) {
             writeImageFrameAsJPEG(getRoot(), frame, streams.output, m_quality);
@@ -394,8 +396,10 @@ private:
             writeImageFrameAsPNG(getRoot(), frame, streams.output);
         } else {
             const bool oneBit = frame->getBitsPerComponent() == 1 && frame->getNumChannels() == 1;
+            // Differences make the equal pixels of an enlarged image zeros, which LZW packs many times as well.
+            const int32_t prediction = frame->getBitsPerComponent() >= 8 && isEnlarged(image);
             writeImageFrameAsTIFF(getRoot(), frame, streams.output,
-                                  m_compressions[kind == eMono && !oneBit ? eGray : kind], 0, false);
+                                  m_compressions[kind == eMono && !oneBit ? eGray : kind], prediction, false);
         }
         streams.output->close();
         if (format == eJPEG)
@@ -524,6 +528,9 @@ private:
     }
 
     static bool isEnlarged(IDOMImage& image) {
+        // The colours of such an image were converted.
+        if (const auto* const cached = dynamic_cast<IDOMCachedImage*>(&image))
+            return isEnlarged(*cached->getSourceImage());
         const auto* const filtered = dynamic_cast<IDOMFilteredImage*>(&image);
         if (!filtered)
             return false;

@@ -63,7 +63,7 @@ public:
                     in.take(p - in.ptr);
                     const file_step got = faults_to_pass > 0 ? input(ctx, 2) : file_step::end;
                     if (got == file_step::end || (got == file_step::ready && !is_alone(in)))
-                        return fail(ctx, "Bad hex data");
+                        return faults_to_pass > 0 && reads_program(ctx) ? end_at_program() : fail(ctx, "Bad hex data");
                     if (got != file_step::ready)
                         return got;
                     --faults_to_pass;
@@ -146,6 +146,16 @@ public:
                         continue;
                     in.take(p + (c == '>') - in.ptr);
                     return file_step::end;
+                }
+                if (c == '\n' || c == '\r') {
+                    in.take(p - in.ptr);
+                    got = look_for_program(ctx);
+                    if (got == file_step::end)
+                        static_cast<void>(finish_group(room, made));
+                    if (got != file_step::ready)
+                        return got;
+                    p = in.ptr;
+                    end = p + in.avail;
                 }
                 if (faults_to_pass > 0 && c != '~') {
                     if (c - '!' < 85 || c == 'z' || c == '\n' || c == '\r' || --faults_to_pass > 0)
@@ -270,14 +280,27 @@ public:
             if (file_step got = input(ctx); got != file_step::ready)
                 return got;
             file_body& in = *source();
+            if (faults_to_pass > 0 && in.position() >= line_at && reads_program(ctx)) {
+                size_t length = 0;
+                const file_step got = filter_find_program_line(ctx, source_file(), length);
+                if (got != file_step::ready)
+                    return got == file_step::end ? end_at_program() : got;
+                line_at = in.position() + static_cast<int64_t>(length);
+            }
             if (left > 0 && literal) {
                 size_t n = std::min({left, room.size() - made, static_cast<size_t>(in.avail)});
+                if (line_at > in.position())
+                    n = std::min(n, static_cast<size_t>(line_at - in.position()));
                 std::memcpy(&room[made], in.ptr, n);
                 made += n;
                 left -= n;
                 in.take(static_cast<int64_t>(n));
                 continue;
             }
+            // A line break stands for 11 or 14 bytes, but the program may go on there, too.
+            if (left == 0 && (*in.ptr == '\n' || *in.ptr == '\r'))
+                if (const file_step got = look_for_program(ctx); got != file_step::ready)
+                    return got;
             int byte = *in.ptr;
             in.take(1);
             if (left > 0) {
@@ -297,6 +320,8 @@ private:
     size_t left = 0; // of the run
     bool literal = false;
     int repeated = -1; // the byte of a repeat run, once it is read
+    // While only the end marker is searched, the program may go on at this position of the source, and not before.
+    int64_t line_at = 0;
 };
 
 class run_length_encoder final : public encode_filter {
