@@ -3,6 +3,7 @@
 
 #include "common/libpack/imagecodec.h"
 #include "controller/losses.h"
+#include "dom/domclassid.h"
 #include "dom/domclone.h"
 #include "dom/geometry/domcompactgeometry.h"
 #include "dom/nodes/domcharpathgroup.h"
@@ -327,6 +328,37 @@ TEST_F(OutputTransforms, imagesThatMissMillionsOfRowsAreNotEncoded) {
     IImageEncoderTransform::create(root)->transformPage(page);
     EXPECT_EQ(describeImages(page), "1x100000000 ");
     EXPECT_TRUE(losses.isEmpty());
+}
+
+TEST_F(OutputTransforms, damageOfFilesThatStayAsTheyAreIsTold) {
+    IDOMTrivialImage::Data data;
+    data.space = IDOMColorSpaceDeviceGray::create(factory);
+    data.width = data.rowBytes = 1;
+    data.height = 256;
+    data.bitsPerComponent = 8;
+    for (int i = 0; i < 256; ++i)
+        data.samples.push_back(uint8_t(i * i));
+    const auto picture = createFromRecord<IDOMImage>(factory, classid::CDOMTrivialImage, data);
+    const auto encoder = IImageEncoderTransform::create(root);
+    for (const auto format : {encoder->ePNG, encoder->eTIFF}) {
+        encoder->setImageFormat(format);
+        std::string bytes;
+        ASSERT_TRUE(IInputStream::readAllToString(encoder->transform(picture)->getStream(), bytes));
+        const auto linesOf = [&](const std::string& file) {
+            const auto stream = IInputStream::createFromMemory(factory, file.data(), std::ssize(file), true, false);
+            const shared_ptr<IDOMImage> image = format == encoder->ePNG
+                                                    ? shared_ptr<IDOMImage>(IDOMPNGImage::create(factory, stream))
+                                                    : IDOMTIFFImage::create(factory, stream);
+            CLossReport losses;
+            const CLossScope scope(&losses);
+            EXPECT_EQ(encoder->transform(image), image);
+            return losses.describe();
+        };
+        EXPECT_EQ(linesOf(bytes), std::vector<std::string>{}) << format;
+        EXPECT_EQ(linesOf(bytes.substr(0, bytes.size() - 100)),
+                  std::vector<std::string>{"1 image is damaged and was copied as it is"})
+            << format;
+    }
 }
 
 TEST_F(OutputTransforms, stripsOnOneGridBecomeOneImage) {

@@ -8,6 +8,7 @@
 #include "dom/paint/domcolorspace.h"
 #include "dom/resources/domimagefilter.h"
 #include "drun/domadapter/imagearea.h"
+#include "drun/domadapter/jpegdamage.h"
 #include "drun/domadapter/painttask.h"
 #include "platform/workbudget.h"
 #include "rip/graphics/image.h"
@@ -95,9 +96,6 @@ std::string readAll(const shared_ptr<IInputStream>& stream) {
         throw CEngineFailure{rip_status::ioerror};
     return bytes.size() ? std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size()) : std::string();
 }
-
-constexpr CLossKind lossImageCopied{"image is damaged and was copied as it is",
-                                    "images are damaged and were copied as they are"};
 
 // Thumbnails in the headers have marks of their own, in front of the image's scans.
 bool hasEndOfJPEG(std::string_view data) {

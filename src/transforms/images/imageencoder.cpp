@@ -9,6 +9,7 @@
 #include "dom/resources/domimagefilter.h"
 #include "dom/resources/domimagewriter.h"
 #include "drun/domadapter/imagearea.h"
+#include "drun/domadapter/jpegdamage.h"
 #include "drun/storedimage.h"
 #include "platform/workbudget.h"
 #include "transforms/framework/parallel.h"
@@ -258,8 +259,11 @@ public:
     shared_ptr<IDOMImage> transformImage(Ref<IDOMImage> given, const State& state) override {
         const shared_ptr<IDOMImage> image = needsEncoding(*given) ? findPaletteImage(given) : given;
         const shared_ptr<IDOMColorSpace> space = needsEncoding(*image) ? findColorSpace(*image) : nullptr;
-        if (!space)
+        if (!space) {
+            if (!needsEncoding(*image))
+                reportDamagedCopy(*image);
             return image;
+        }
         if (isAllNoneColorSpace(space)) // Its alternate space would show what no ink does.
             return nullptr;
         CLossReport losses;
@@ -277,6 +281,32 @@ public:
     }
 
 private:
+    // Nobody else reads a file that is copied as it is. JPEG files are examined when they are written.
+    void reportDamagedCopy(IDOMImage& file) const {
+        if (dynamic_cast<IDOMJPEGImage*>(&file))
+            return;
+        try {
+            const CLossScope scope(nullptr);
+            const shared_ptr<IImageFrame> frame = file.getImageFrame(getFactory());
+            // Huge blank pictures take long, and have next to nothing that could be damaged.
+            if (domadapter::findUnexplainedWorkOfRow(getFactory(), file, *frame) == 0)
+                readSoundRows(file, frame);
+            return;
+        } catch (const IEDLError& error) {
+            if (!isDamage(error))
+                throw;
+        }
+        reportLossOf(domadapter::lossImageCopied, &file);
+    }
+
+    // Throws if any is damaged.
+    void readSoundRows(IDOMImage& image, const shared_ptr<IImageFrame>& frame) const {
+        const shared_ptr<IImageFrame> sound = cutOff(image, frame, eOnDamage::stop);
+        std::vector<uint8_t> row(sound->getRowBytes());
+        for (uint32_t y = 0; y < sound->getHeight(); ++y)
+            sound->readScanLine(row.data(), row.size());
+    }
+
     shared_ptr<IDOMImage> encodeSoundRows(IDOMImage& image, const State& state) {
         const shared_ptr<IImageFrame> frame = image.getImageFrame(getFactory());
         const eImageKind kind = getKind(*frame);
@@ -328,10 +358,7 @@ private:
             if (copy->getWidth() != frame.getWidth() || copy->getHeight() != frame.getHeight() ||
                 copy->getNumChannels() != frame.getNumChannels())
                 return nullptr;
-            const shared_ptr<IImageFrame> sound = cutOff(*file, copy, eOnDamage::stop);
-            std::vector<uint8_t> row(sound->getRowBytes());
-            for (uint32_t y = 0; y < sound->getHeight(); ++y)
-                sound->readScanLine(row.data(), row.size());
+            readSoundRows(*file, copy);
             return file;
         } catch (const IEDLError& error) {
             if (!isDamage(error))
