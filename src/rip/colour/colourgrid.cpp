@@ -1,5 +1,7 @@
 #include "rip/colour/colourgrid.h"
 
+#include "platform/memory.h"
+
 #include <algorithm>
 #include <atomic>
 #include <bit>
@@ -15,7 +17,7 @@ constexpr size_t group_size = 4; // A known colour is in one of so many entries.
 constexpr uint64_t mixer = 0x9E3779B97F4A7C15;
 
 template<class T> T* allocate_zeroed(size_t count) {
-    void* block = std::calloc(count, sizeof(T));
+    void* block = platform::allocate_untouched_zeros(count * sizeof(T));
     if (!block)
         throw std::bad_alloc();
     return static_cast<T*>(block);

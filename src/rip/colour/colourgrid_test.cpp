@@ -1,9 +1,13 @@
 #include "rip/colour/colourgrid.h"
 
+#include "platform/memory.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <cmath>
+#include <fstream>
+#include <memory>
 #include <random>
 #include <vector>
 
@@ -22,6 +26,26 @@ colour_grid::samples convert(const colour_grid::samples& from) {
     for (size_t i = 0; i < outputs; ++i)
         to[i] = static_cast<uint16_t>(std::lround(65535 * std::clamp(values[i], 0.0, 1.0)));
     return to;
+}
+
+// Each picture of a page may have a profile of its own.
+TEST(ColourGrid, TakesLittleMemoryForFewColours) {
+    const auto resident = [] {
+        size_t all = 0, pages = 0;
+        std::ifstream("/proc/self/statm") >> all >> pages;
+        return pages * platform::page_size();
+    };
+    platform::keep_heap_memory(); // Programs that draw do so.
+    constexpr size_t count = 100;
+    const size_t before = resident();
+    std::vector<std::unique_ptr<colour_grid>> grids;
+    for (size_t i = 0; i < count; ++i) {
+        grids.push_back(std::make_unique<colour_grid>(4, outputs, convert));
+        const uint8_t colour[] = {16, 128, 32, 5};
+        uint8_t found[outputs];
+        grids.back()->run(colour, found, 1);
+    }
+    EXPECT_LT(resident(), before + count * 500'000);
 }
 
 TEST(ColourGrid, ColoursAreNearlyExactAndDontDependOnOthers) {
