@@ -32,8 +32,10 @@ bool staysInFirstTile(IDOMPathGeometry& geometry, IDOMVisualBrush& brush) {
 }
 
 // libgxps 0.3 draws the tile at the origin before it repeats it, and so loses what a clip around the path hides there.
-// Moving the path brings one of its tiles to the origin. Paths with the same pattern then also share their brush.
-void bringTileToOrigin(IEDLClassFactory* factory, IDOMPathNode& path, IDOMVisualBrush& brush) {
+// Moving the path brings a tile from the middle of what is seen of it to the origin. Paths with the same pattern then
+// also share their brush.
+void bringTileToOrigin(IEDLClassFactory* factory, IDOMPathNode& path, IDOMVisualBrush& brush,
+                       const CTransformState& state) {
     const auto stroke = path.getStroke();
     const Rect tile = brush.getViewport();
     const Matrix place = brush.getTransform();
@@ -41,7 +43,14 @@ void bringTileToOrigin(IEDLClassFactory* factory, IDOMPathNode& path, IDOMVisual
     if (path.getOpacityMask() || (stroke && stroke->getBrushType() != eSolidColorBrush) || tile.isEmpty() ||
         brush.getTileMode() > eTileTile || !invertMatrix(place, toTiles))
         return;
-    const Rect area = path.getGeometry()->getBounds(true);
+    Rect area = path.getGeometry()->getBounds(true);
+    if (Matrix fromPage; state.hasBounds && invertMatrix(state.matrix, fromPage)) {
+        Rect seen = state.bounds;
+        transformRectBounds(fromPage, seen);
+        intersectRect(seen, area);
+        if (!seen.isEmpty())
+            area = seen;
+    }
     const Point middle = toTiles.map({area.x + area.width / 2, area.y + area.height / 2});
     const Point origin = place.map({tile.x + std::floor((middle.x - tile.x) / tile.width) * tile.width,
                                     tile.y + std::floor((middle.y - tile.y) / tile.height) * tile.height});
@@ -113,7 +122,8 @@ shared_ptr<IDOMBrush> findTiledImage(IEDLClassFactory* factory, const IDOMVisual
 
 class CPatternConverterTransform : public CTransform<IPatternConverterTransform> {
 public:
-    CPatternConverterTransform(Ref<IDrunVexa> root, Ref<IAbort> abort) : CTransform(root, abort, {.shadings = true}) {}
+    CPatternConverterTransform(Ref<IDrunVexa> root, Ref<IAbort> abort)
+        : CTransform(root, abort, {.shadings = true, .tracking = {.clipBounds = true}}) {}
 
     void setConvertAxialShadings(bool convert) override { change(m_axial, convert); }
     void setAxialShadingStops(uint32_t count) override { change(m_axialStops, count); }
@@ -158,7 +168,7 @@ public:
         const shared_ptr<IDOMVisualBrush> brush = cloneObject(*fill, getFactory());
         if (staysInFirstTile(*path->getGeometry(), *fill))
             brush->setTileMode(eTileNone);
-        bringTileToOrigin(getFactory(), *path, *brush);
+        bringTileToOrigin(getFactory(), *path, *brush, state);
         path->setFill(brush);
         return result;
     }

@@ -216,11 +216,27 @@ void CXPSDOMNodeSerializer::serializeLinearGradient(const IDOMLinearGradientBrus
 }
 
 void CXPSDOMNodeSerializer::serializeRadialGradient(const IDOMRadialGradientBrush& brush) {
-    startBrush("RadialGradientBrush", brush);
-    m_xml.attribute("Center", {brush.getCenter().x, brush.getCenter().y});
-    m_xml.attribute("GradientOrigin", {brush.getGradientOrigin().x, brush.getGradientOrigin().y});
-    m_xml.attribute("RadiusX", brush.getRadiusX());
-    m_xml.attribute("RadiusY", brush.getRadiusY());
+    Point center = brush.getCenter(), origin = brush.getGradientOrigin();
+    double radiusX = brush.getRadiusX(), radiusY = brush.getRadiusY();
+    const Matrix place = brush.getTransform();
+    const double width = std::hypot(place.a * radiusX, place.c * radiusY);
+    const double height = std::hypot(place.b * radiusX, place.d * radiusY);
+    const double slant = place.a * place.b * radiusX * radiusX + place.c * place.d * radiusY * radiusY;
+    if (Matrix inverse; std::abs(slant) < 1e-6 * width * height && invertMatrix(place, inverse)) {
+        // An upright ellipse says the same without a transformation, which libgxps 0.3 gets wrong.
+        center = place.map(center);
+        origin = place.map(origin);
+        radiusX = width;
+        radiusY = height;
+        m_xml.startElement("RadialGradientBrush");
+        writeOpacity(brush.getOpacity());
+    } else {
+        startBrush("RadialGradientBrush", brush);
+    }
+    m_xml.attribute("Center", {center.x, center.y});
+    m_xml.attribute("GradientOrigin", {origin.x, origin.y});
+    m_xml.attribute("RadiusX", radiusX);
+    m_xml.attribute("RadiusY", radiusY);
     finishGradient("RadialGradientBrush", brush);
 }
 

@@ -292,16 +292,47 @@ TEST_F(XPSOutput, marksSharePatterns) {
 
 // libgxps 0.3 draws a tile at the origin first, where the clip of the page would hide it.
 TEST_F(XPSOutput, aClippedPathHasATileOfItsPatternAtItsOrigin) {
-    const Assembly source =
-        openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Pattern<</P 10 0 R>>>>>>"},
-                 {4, stream("36 72 36 36 re W n /Pattern cs /P scn 27 63 40 40 re f")},
-                 {10, stream("1 0 0 rg 0 0 6 3 re f", "/PatternType 1/PaintType 1/TilingType 2/BBox[0 0 9 9]/XStep 9"
-                                                      "/YStep 9/Matrix[1 0 0 1 36 72]/Resources<<>>")}});
-    const CEDLString package = write(source), page = getPart(package, "/Documents/1/Pages/1.fpage");
-    const size_t brush = page.find("<VisualBrush ");
-    ASSERT_NE(brush, page.npos) << page;
-    EXPECT_EQ(page.substr(brush, page.find('>', brush) - brush).find("Transform"), page.npos) << page;
-    EXPECT_EQ(countDifferences(source, read(package), 12), 0u);
+    for (const CEDLString area : {"27 63 40 40", "-900 -900 2000 1900"}) {
+        const Assembly source = openPDF(
+            {{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Pattern<</P 10 0 R>>>>>>"},
+             {4, stream("36 72 36 36 re W n /Pattern cs /P scn " + area + " re f")},
+             {10, stream("1 0 0 rg 0 0 6 3 re f", "/PatternType 1/PaintType 1/TilingType 2/BBox[0 0 9 9]/XStep 9"
+                                                  "/YStep 9/Matrix[1 0 0 1 36 72]/Resources<<>>")}});
+        const CEDLString package = write(source), page = getPart(package, "/Documents/1/Pages/1.fpage");
+        const size_t brush = page.find("<VisualBrush ");
+        ASSERT_NE(brush, page.npos) << page;
+        EXPECT_EQ(page.substr(brush, page.find('>', brush) - brush).find("Transform"), page.npos) << page;
+        constexpr std::string_view move = "RenderTransform=\"1,0,0,1,";
+        const size_t place = page.find(move);
+        ASSERT_NE(place, page.npos) << page;
+        const double x = std::atof(page.c_str() + place + move.size());
+        EXPECT_TRUE(x > 35.9 && x < 63.1) << page; // The tile is 9 wide.
+        EXPECT_EQ(countDifferences(source, read(package), 12), 0u);
+    }
+}
+
+// libgxps 0.3 draws them elsewhere.
+TEST_F(XPSOutput, radialGradientsNeedNoTransformationUnlessTheySlant) {
+    const std::pair<const char*, bool> cases[] = {{"1,0,0,1,30,40", false},
+                                                  {"0,2,-1,0,50,40", false},
+                                                  {"0.6,0.8,0.8,-0.6,40,40", false},
+                                                  {"1,1,0,1,30,40", true}};
+    for (const auto& [transform, slants] : cases) {
+        const Assembly source = open(TestPackage::ofPage(
+            "<Path Data='M 0,0 H 90 V 90 H 0 Z'><Path.Fill><RadialGradientBrush MappingMode='Absolute' Center='5,0' "
+            "GradientOrigin='9,3' RadiusX='20' RadiusY='20' Transform='" +
+            CEDLString(transform) +
+            "'><RadialGradientBrush.GradientStops><GradientStop Color='#ff0000' Offset='0'/><GradientStop "
+            "Color='#0000ff' "
+            "Offset='1'/></RadialGradientBrush.GradientStops></RadialGradientBrush></Path.Fill></Path>"));
+        const CEDLString package = write(source, {{"renamefonts", "true"}}),
+                         page = getPart(package, "/Documents/1/Pages/1.fpage");
+        const size_t brush = page.find("<RadialGradientBrush ");
+        ASSERT_NE(brush, page.npos) << page;
+        const bool hasTransform = page.substr(brush, page.find('>', brush) - brush).find("Transform") != page.npos;
+        EXPECT_EQ(hasTransform, slants) << page;
+        EXPECT_EQ(countDifferences(source, read(package), 12), 0u) << transform;
+    }
 }
 
 // libgxps 0.3 would show the first page's patterns on all others.
