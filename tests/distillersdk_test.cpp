@@ -345,6 +345,8 @@ TEST_F(DistillerSDK, blocksOfZerosWithinAProgramAreTold) {
                                          {page + zeros, false},
                                          {page + filling + page, false},
                                          {"(" + zeros + ") pop " + page, false},
+                                         {"(\xFF\xFF" + zeros + "\xFF) pop " + page, false},
+                                         {"(@@" + zeros + "@) pop " + page, false},
                                          {"currentfile read\nx" + zeros + " pop pop " + page, false},
                                          {page + zeros + "%!PS\n" + page, false},
                                          {page + "\n%%EOF\n" + zeros + page, false}}) {

@@ -574,12 +574,22 @@ static void count_zeros(rip_context* ctx, const file_body* f, const uint8_t* to)
         ctx->scanner->zeros += static_cast<size_t>(std::count(const_cast<const uint8_t*>(f->ptr), to, 0));
 }
 
+// Says whether different letters stand next to a string's zeros. Pictures and other data have zeros of their own, also
+// at their beginning and end.
+static bool has_text_around(std::string_view string, size_t start, size_t end) {
+    constexpr size_t most = 8;
+    const size_t before = std::min(start, most);
+    const std::string around = std::string(string.substr(start - before, before)).append(string.substr(end, most));
+    const auto is_text = [](char c) { return (c >= ' ' && c <= '~') || c == '\n' || c == '\r' || c == '\t'; };
+    return std::ranges::all_of(around, is_text) && around.find_first_not_of(around.front()) != around.npos;
+}
+
 static void count_zeros_within(rip_context* ctx, const file_body* f, std::string_view text) {
     if (!f->standard_input || text.size() <= smallest_block)
         return;
     const size_t start = text.find(std::string(smallest_block, '\0'));
     const size_t end = start == text.npos ? start : text.find_first_not_of('\0', start);
-    if (start > 0 && end != text.npos) // Strings that begin or end with zeros are data.
+    if (start > 0 && end != text.npos && has_text_around(text, start, end))
         ctx->scanner->zeros += end - start;
 }
 
