@@ -10,6 +10,7 @@
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domform.h"
 #include "dom/nodes/domglyphs.h"
+#include "dom/nodes/domopacity.h"
 #include "dom/paint/domfunction.h"
 #include "dom/paint/domimagebrushimpl.h"
 #include "dom/paint/dommaskedbrush.h"
@@ -149,7 +150,7 @@ public:
     Brush transformBrush(Ref<IDOMBrush> brush, eBrushUse use, const State& state) override {
         const eBrushType type = brush->getBrushType();
         if (getRole(state) != eRole::masks)
-            return getRole(state) == eRole::hides && isOpaqueColor(*brush) ? m_white : nullptr;
+            return getRole(state) == eRole::hides && isSurelyOpaque(*brush) ? m_white : nullptr;
         if (type == eNullBrush)
             return brush;
         if (type == eMaskedBrush &&
@@ -231,12 +232,12 @@ private:
         return mark ? mark->role : eRole::hides;
     }
 
-    static bool isOpaqueColor(const IDOMBrush& brush) {
-        if (brush.getBrushType() != eSolidColorBrush || brush.getOpacity() != 1)
+    static bool isSurelyOpaque(const IDOMBrush& brush) {
+        if (!isOpaqueColor(brush))
             return false;
-        const shared_ptr<IDOMColor> color = static_cast<const IDOMSolidColorBrush&>(brush).getColor();
         // Spot colours may be dropped, or paint nothing.
-        return color->getAlpha() == 1 && color->getColorSpace()->getColorSpaceType() != eColorSpaceDeviceN;
+        const shared_ptr<IDOMColor> color = static_cast<const IDOMSolidColorBrush&>(brush).getColor();
+        return color->getColorSpace()->getColorSpaceType() != eColorSpaceDeviceN;
     }
 
     static shared_ptr<IDOMImage> createBlackPixel(IEDLClassFactory* factory) {

@@ -68,7 +68,7 @@ public:
 
         // A map can have all its contour lines in one path, of which only a few have such corners.
         CFiguresByMiterStyle figures;
-        if (!isWhole && isOpaque(*path->getStroke()))
+        if (!isWhole && isOpaqueColor(*path->getStroke()))
             figures = sortByMiterStyle(getFactory(), *path);
         const bool isSplit = figures.same && figures.different;
         const std::optional<Rect> seen = getSeenArea(state);
@@ -222,9 +222,6 @@ private:
     }
     template<size_t count> static bool has(const std::bitset<count>& rules, uint32_t index) {
         return index < count && rules[index];
-    }
-    static bool isOpaque(const IDOMBrush& brush) {
-        return brush.getBrushType() == eSolidColorBrush && brush.getOpacity() * getColorAlpha(brush) == 1;
     }
     static bool isUntiled(IDOMBrush& brush) {
         if (brush.getBrushType() == eImageBrush)

@@ -17,6 +17,10 @@ float getColorAlpha(const IDOMBrush& brush) {
     return color ? color->getAlpha() : 1;
 }
 
+bool isOpaqueColor(const IDOMBrush& brush) {
+    return brush.getBrushType() == eSolidColorBrush && brush.getOpacity() * getColorAlpha(brush) == 1;
+}
+
 bool isClear(const shared_ptr<IDOMBrush>& brush) {
     if (!brush)
         return false;

@@ -418,7 +418,7 @@ CPaintTask CPaths::strokePath(IDOMPathNode& path, IDOMBrush& brush, IDOMPathGeom
     }
 
     const bool isSolid = brush.getBrushType() == eSolidColorBrush;
-    const bool isPlain = isSolid && !isComposited() && brush.getOpacity() * getColorAlpha(brush) == 1;
+    const bool isPlain = !isComposited() && isOpaqueColor(brush);
     if (!hardens && path.getStrokeThickness() > 0 && !hasUnstrokedSegments(elements)) {
         // Outlines have hundreds of points for a curve. But of a short line that is translucent or shows a pattern, a
         // file's readers draw one outline better than two parts.

@@ -14,8 +14,8 @@
 #include "drun/domdv/devicefunctions.h"
 
 #include <map>
-#include <set>
 #include <memory>
+#include <set>
 #include <span>
 #include <string>
 #include <unordered_map>
