@@ -175,7 +175,8 @@ void CXPSDOMNodeSerializer::startBrush(std::string_view name, const IDOMTransfor
 
 // ----- gradients
 
-void CXPSDOMNodeSerializer::finishGradient(const CEDLString& name, const IDOMGradientBrush& brush) {
+void CXPSDOMNodeSerializer::finishGradient(const CEDLString& name, const IDOMGradientBrush& brush,
+                                           float opacityOfStops) {
     constexpr const char* spreads[] = {"Pad", "Reflect", "Repeat"};
     m_xml.attribute("MappingMode", "Absolute");
     if (uint32_t(brush.getSpreadMethod()) < std::size(spreads))
@@ -190,7 +191,12 @@ void CXPSDOMNodeSerializer::finishGradient(const CEDLString& name, const IDOMGra
     m_xml.startElement(name + ".GradientStops");
     for (const shared_ptr<IDOMGradientStop>& stop : stops) {
         m_xml.startElement("GradientStop");
-        writeColorAttribute("Color", *stop->getColor());
+        shared_ptr<IDOMColor> color = stop->getColor();
+        if (opacityOfStops != 1) {
+            color = cloneObject(*color, m_context.factory);
+            color->setAlpha(color->getAlpha() * opacityOfStops);
+        }
+        writeColorAttribute("Color", *color);
         m_xml.attribute("Offset", stop->getOffset());
         m_xml.endElement();
     }
@@ -225,22 +231,22 @@ void CXPSDOMNodeSerializer::serializeRadialGradient(const IDOMRadialGradientBrus
     const double width = std::hypot(place.a * radiusX, place.c * radiusY);
     const double height = std::hypot(place.b * radiusX, place.d * radiusY);
     const double slant = place.a * place.b * radiusX * radiusX + place.c * place.d * radiusY * radiusY;
+    m_xml.startElement("RadialGradientBrush");
     if (Matrix inverse; std::abs(slant) < 1e-6 * width * height && invertMatrix(place, inverse)) {
         // An upright ellipse says the same without a transformation, which libgxps 0.3 gets wrong.
         center = place.map(center);
         origin = place.map(origin);
         radiusX = width;
         radiusY = height;
-        m_xml.startElement("RadialGradientBrush");
-        writeOpacity(brush.getOpacity());
     } else {
-        startBrush("RadialGradientBrush", brush);
+        writeMatrixAttribute(m_xml, "Transform", place);
     }
     m_xml.attribute("Center", {center.x, center.y});
     m_xml.attribute("GradientOrigin", {origin.x, origin.y});
     m_xml.attribute("RadiusX", radiusX);
     m_xml.attribute("RadiusY", radiusY);
-    finishGradient("RadialGradientBrush", brush);
+    // MuPDF 1.21 ignores the opacity of the brush here, but not that of its stops.
+    finishGradient("RadialGradientBrush", brush, brush.getOpacity());
 }
 
 shared_ptr<IDOMPathNode> CXPSDOMNodeSerializer::makeGradientRound(IDOMPathNode& path) const {
