@@ -81,6 +81,40 @@ bool covers(const shared_ptr<IDOMPathGeometry>& geometry, const Matrix& matrix, 
            area.y + area.height >= tile.y + tile.height - slack;
 }
 
+// Some programs clip to a shape and fill a rectangle around it. libgxps 0.3 then loses what the clip hides of the tile,
+// which is all of it in the hole of a ring. So the shape itself is filled. A pattern may have a plain ground; more
+// marks go on sharing the clip, which can be large.
+bool fillClip(IEDLClassFactory* factory, IDOMGroup& group) {
+    const shared_ptr<IDOMPathGeometry> clip = group.getClip();
+    IDOMNode* const first = group.firstChild();
+    if (!clip || !first || (first->nextSibling() && first->nextSibling()->nextSibling()))
+        return false;
+    const Rect area = clip->getBounds(true);
+    bool hasPattern = false;
+    for (const IDOMNode* node = first; node; node = node->nextSibling()) {
+        const auto* const path = dynamic_cast<const IDOMPathNode*>(node);
+        if (!path || !path->getFill() || path->getStroke() || path->getClip() || !path->getGeometry() ||
+            !covers(path->getGeometry(), path->getRenderTransform(), area))
+            return false;
+        hasPattern |= path->getFill()->getBrushType() == eTilingPatternBrush;
+    }
+    if (!hasPattern)
+        return false;
+    Rect rect;
+    const bool isRect = clip->getRect(rect);
+    for (IDOMNode* node = first; node; node = node->nextSibling()) {
+        auto& path = static_cast<IDOMPathNode&>(*node);
+        const shared_ptr<IDOMPathGeometry> shape = cloneObject(*clip, factory);
+        path.setGeometry(shape);
+        if (Matrix toPath; invertMatrix(path.getRenderTransform(), toPath))
+            shape->setTransform(concat(clip->getTransform(), toPath));
+        if (!isRect)
+            path.setEdgeMode(eEdgeNormal);
+    }
+    group.setClip(nullptr);
+    return true;
+}
+
 // Returns the brush that repeats an image where a single image fills the tile, or null. It is shorter in a file.
 shared_ptr<IDOMBrush> findTiledImage(IEDLClassFactory* factory, const IDOMVisualBrush& brush) {
     const Rect tile = brush.getViewport();
@@ -156,6 +190,11 @@ public:
         else if (const auto radial = dynamicCast<IDOMShadingPatternType3Brush>(brush); radial && m_radial)
             convert(*radial, m_radialStops);
         return gradient ? gradient : Brush(brush);
+    }
+
+    Node transformGroup(Ref<IDOMGroup> group, bool& changed, bool descend, const State& state) override {
+        changed |= descend && fillClip(getFactory(), *group);
+        return CTransformCommon::transformGroup(group, changed, descend, state);
     }
 
     // A reader may draw a tiled brush through a bitmap of the tile, and an untiled one as it is. MuPDF 1.21 and libgxps
