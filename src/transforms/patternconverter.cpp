@@ -31,6 +31,21 @@ bool staysInFirstTile(IDOMPathGeometry& geometry, IDOMVisualBrush& brush) {
            area.y + area.height <= tile.y + tile.height + slack;
 }
 
+// Tells whether rectangles stay upright rectangles.
+bool isUpright(const Matrix& matrix) { return (matrix.b == 0 && matrix.c == 0) || (matrix.a == 0 && matrix.d == 0); }
+
+// Rounding errors let a rectangle reach into the tiles beside its own, and MuPDF 1.21 shows a line of pixels of those.
+// Returns the rectangle without them, given that a tile lies at the origin.
+Rect alignWithTiles(const Rect& area, double tileWidth, double tileHeight) {
+    const auto align = [](double place, double step) {
+        const double edge = std::round(place / step) * step;
+        return std::abs(place - edge) < 1e-4 * step ? edge : place;
+    };
+    const Point corner{align(area.x, tileWidth), align(area.y, tileHeight)};
+    return {corner.x, corner.y, align(area.x + area.width, tileWidth) - corner.x,
+            align(area.y + area.height, tileHeight) - corner.y};
+}
+
 // libgxps 0.3 draws the tile at the origin before it repeats it, and so loses what a clip around the path hides there.
 // Moving the path brings a tile from the middle of what is seen of it to the origin. Paths with the same pattern then
 // also share their brush.
@@ -63,13 +78,16 @@ void bringTileToOrigin(IEDLClassFactory* factory, IDOMPathNode& path, IDOMVisual
     const Point corner = turn.map({tile.x, tile.y});
     brush.setTransform(concat(turn, Matrix{1, 0, 0, 1, -corner.x, -corner.y}));
     path.setGeometry(move(path.getGeometry()));
+    if (Rect rect; !stroke && isUpright(turn) && path.getGeometry()->getRect(rect)) {
+        rect = alignWithTiles(rect, std::abs(turn.a * tile.width + turn.c * tile.height),
+                              std::abs(turn.b * tile.width + turn.d * tile.height));
+        if (!rect.isEmpty())
+            path.setGeometry(IDOMPathGeometry::createFromRect(factory, rect));
+    }
     if (path.getClip())
         path.setClip(move(path.getClip()));
     path.setRenderTransform(concat(Matrix{1, 0, 0, 1, origin.x, origin.y}, path.getRenderTransform()));
 }
-
-// Tells whether rectangles stay upright rectangles.
-bool isUpright(const Matrix& matrix) { return (matrix.b == 0 && matrix.c == 0) || (matrix.a == 0 && matrix.d == 0); }
 
 bool covers(const shared_ptr<IDOMPathGeometry>& geometry, const Matrix& matrix, const Rect& tile) {
     Rect area;
