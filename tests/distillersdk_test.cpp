@@ -338,6 +338,9 @@ TEST_F(DistillerSDK, imagesWhoseDataWereCutOffAreTold) {
 // A disk's lost block reads as zeros, which are white space to the language.
 TEST_F(DistillerSDK, blocksOfZerosWithinAProgramAreTold) {
     const std::string zeros(512, '\0'), filling(600, '\0'), page = "9 9 9 9 rectfill showpage ";
+    std::string darkRows; // of a picture
+    for (int i = 0; i < 100; ++i)
+        darkRows += "456";
     for (const auto& [job, isDamaged] : {std::pair{page + zeros + page, true},
                                          {"9 9 9 9 rectfill showpage" + zeros + page, true},
                                          {"(a" + zeros + "b) pop " + page, true},
@@ -347,6 +350,7 @@ TEST_F(DistillerSDK, blocksOfZerosWithinAProgramAreTold) {
                                          {"(" + zeros + ") pop " + page, false},
                                          {"(\xFF\xFF" + zeros + "\xFF) pop " + page, false},
                                          {"(@@" + zeros + "@) pop " + page, false},
+                                         {"(" + darkRows + zeros + darkRows + ") pop " + page, false},
                                          {"currentfile read\nx" + zeros + " pop pop " + page, false},
                                          {page + zeros + "%!PS\n" + page, false},
                                          {page + "\n%%EOF\n" + zeros + page, false}}) {

@@ -1754,24 +1754,33 @@ TEST_F(PdfPages, palettesAndSpotsAreReadThroughTheProfileBeneathThem) {
                                     "/Decode [60 120 0 40 0 255]",
                                     "00000000 00FF0000 0000FF00>");
     // Another block has to follow the profile, but what follows is none.
-    const auto brokenProfile = [&](const std::string& end) {
-        std::string data = flate(profile);
+    const auto brokenProfile = [](const std::string& bytes, const std::string& end) {
+        std::string data = flate(bytes);
         data[2] = 0;
         return stream("/N 3 /Filter /FlateDecode", data.replace(data.size() - 4, 4, end));
     };
+    const std::string part = profile.substr(0, profile.size() - 1);
+    const char* const twice =
+        "Compressed data is damaged; parts of it are wrong or missing\n1 colour profile is damaged";
     check(
         {{"profile", "/A Do", {form, stream("/N 3", profile), mesh}, "kk..kkkk"},
          {"profile without data", "/A Do", {form, stream("/N 3", ""), mesh}, "KK..KKKK", "1 colour profile is damaged"},
-         {"profile with an error behind it",
+         {"whole profile with an error behind it",
           "/A Do",
-          {form, brokenProfile("\7"), mesh},
-          "KK..KKKK",
+          {form, brokenProfile(profile, "\7"), mesh},
+          "kk..kkkk",
           "Compressed data is damaged"},
+         {"profile that ends with an error", "/A Do", {form, brokenProfile(part, "\7"), mesh}, "KK..KKKK", twice},
          {"profile whose end was zeroed",
           "/A Do",
-          {form, brokenProfile(std::string(9, 0)), mesh},
+          {form, brokenProfile(part, std::string(9, 0)), mesh},
           "KK..KKKK",
-          "Compressed data is damaged"}});
+          twice},
+         {"image with such a profile",
+          overPage + "/A Do",
+          {image(1, 1, "/BitsPerComponent 8 /ColorSpace [/ICCBased 7 0 R]", "363636"), brokenProfile(part, "\7")},
+          "KKKKKKKK",
+          twice}});
 }
 
 TEST_F(PdfPages, aPatternShowsEachColourByTheProfileOfItsSpace) {

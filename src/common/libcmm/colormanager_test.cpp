@@ -5,6 +5,7 @@
 #include "common/support/bitscaler.h"
 #include "dom/paint/domcolorspace.h"
 #include "dom/domtest.h"
+#include "platform/workbudget.h"
 
 #include <random>
 
@@ -263,6 +264,16 @@ TEST_F(ColorManager, calibratedSpacesBecomeProfiles) {
     EXPECT_EQ(errorOf([&] { manager->createCalGrayProfile({1, 1, 1}, -1, {}); }), errBadArguments);
     EXPECT_TRUE(manager->createXYZProfile({0.9642, 1, 0.8249}, {}));
     EXPECT_TRUE(manager->createGrayProfileFromCurve({0.9642, 1, 0.8249}, {0, 0.2f, 1}, {}));
+}
+
+// A small file may bring thousands of profiles.
+TEST_F(ColorManager, samplingAProfileForPostScriptCountsAsWork) {
+    platform::work_budget budget;
+    const uint64_t before = budget.left();
+    const platform::work_scope scope(budget);
+    EXPECT_FALSE(manager->getPostScriptCSA(manager->getEffectiveColorSpace(cmyk), eIntentPerceptual).empty());
+    constexpr uint64_t tenMilliseconds = 10'000'000;
+    EXPECT_LT(budget.left(), before - tenMilliseconds);
 }
 
 TEST_F(ColorManager, aPrinterCanShowTheColoursOfAMonitor) {

@@ -7,6 +7,7 @@
 #include "controller/text/textencoding.h"
 #include "dom/domtypes.h"
 #include "platform/lcmsmemory.h"
+#include "platform/lcmsspace.h"
 
 #include <lcms2.h>
 #include <cstring>
@@ -238,12 +239,9 @@ CEDLVector<CEDLString> CLcmsProfile::getColorantNames() const {
 CEDLVector<uint8_t> CLcmsProfile::getPostScriptCSA(eRenderingIntent intent) const {
     CEDLLock lock(lcmsGlobalLock());
     const platform::lcms_memory_watch memory;
-    const char* const failure = "Unable to produce PostScript CSA for an ICC based colour space";
-    uint32_t size = cmsGetPostScriptCSA(nullptr, m_handle, uint32_t(intent), 0, nullptr, 0);
-    requireMade(size, memory, failure);
-    CEDLVector<uint8_t> text(size);
-    requireMade(cmsGetPostScriptCSA(nullptr, m_handle, uint32_t(intent), 0, text.data(), size), memory, failure);
-    return text;
+    const std::string text = platform::lcms_postscript_space(m_handle, uint32_t(intent));
+    requireMade(!text.empty(), memory, "Unable to produce PostScript CSA for an ICC based colour space");
+    return {reinterpret_cast<const uint8_t*>(text.data()), uint32_t(text.size())};
 }
 
 bool CLcmsProfile::getEmbeddedPostScriptCSA(CEDLVector<uint8_t>& text) const {

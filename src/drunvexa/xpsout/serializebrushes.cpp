@@ -10,6 +10,7 @@
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "controller/streams/tempstore.h"
+#include "dom/domclone.h"
 #include "dom/domhashing.h"
 #include "dom/paint/domcolor.h"
 #include "dom/paint/domcolorspace.h"
@@ -18,7 +19,9 @@
 #include "dom/resources/domimage.h"
 #include "dom/paint/domimagebrushimpl.h"
 #include "dom/paint/dommaskedbrush.h"
+#include "dom/geometry/domgeometry.h"
 #include "dom/nodes/domnode.h"
+#include "dom/nodes/dompath.h"
 #include "dom/paint/domshading.h"
 #include "dom/paint/domvisualbrush.h"
 #include "transforms/framework/transformstate.h"
@@ -172,7 +175,8 @@ void CXPSDOMNodeSerializer::startBrush(std::string_view name, const IDOMTransfor
 
 // ----- gradients
 
-void CXPSDOMNodeSerializer::finishGradient(const CEDLString& name, const IDOMGradientBrush& brush) {
+void CXPSDOMNodeSerializer::finishGradient(const CEDLString& name, const IDOMGradientBrush& brush,
+                                           float opacityOfStops) {
     constexpr const char* spreads[] = {"Pad", "Reflect", "Repeat"};
     m_xml.attribute("MappingMode", "Absolute");
     if (uint32_t(brush.getSpreadMethod()) < std::size(spreads))
@@ -187,7 +191,12 @@ void CXPSDOMNodeSerializer::finishGradient(const CEDLString& name, const IDOMGra
     m_xml.startElement(name + ".GradientStops");
     for (const shared_ptr<IDOMGradientStop>& stop : stops) {
         m_xml.startElement("GradientStop");
-        writeColorAttribute("Color", *stop->getColor());
+        shared_ptr<IDOMColor> color = stop->getColor();
+        if (opacityOfStops != 1) {
+            color = cloneObject(*color, m_context.factory);
+            color->setAlpha(color->getAlpha() * opacityOfStops);
+        }
+        writeColorAttribute("Color", *color);
         m_xml.attribute("Offset", stop->getOffset());
         m_xml.endElement();
     }
@@ -222,22 +231,68 @@ void CXPSDOMNodeSerializer::serializeRadialGradient(const IDOMRadialGradientBrus
     const double width = std::hypot(place.a * radiusX, place.c * radiusY);
     const double height = std::hypot(place.b * radiusX, place.d * radiusY);
     const double slant = place.a * place.b * radiusX * radiusX + place.c * place.d * radiusY * radiusY;
+    m_xml.startElement("RadialGradientBrush");
     if (Matrix inverse; std::abs(slant) < 1e-6 * width * height && invertMatrix(place, inverse)) {
         // An upright ellipse says the same without a transformation, which libgxps 0.3 gets wrong.
         center = place.map(center);
         origin = place.map(origin);
         radiusX = width;
         radiusY = height;
-        m_xml.startElement("RadialGradientBrush");
-        writeOpacity(brush.getOpacity());
     } else {
-        startBrush("RadialGradientBrush", brush);
+        writeMatrixAttribute(m_xml, "Transform", place);
     }
     m_xml.attribute("Center", {center.x, center.y});
     m_xml.attribute("GradientOrigin", {origin.x, origin.y});
     m_xml.attribute("RadiusX", radiusX);
     m_xml.attribute("RadiusY", radiusY);
-    finishGradient("RadialGradientBrush", brush);
+    // MuPDF 1.21 ignores the opacity of the brush here, but not that of its stops.
+    finishGradient("RadialGradientBrush", brush, brush.getOpacity());
+}
+
+shared_ptr<IDOMPathNode> CXPSDOMNodeSerializer::makeGradientRound(IDOMPathNode& path) const {
+    IEDLClassFactory* const factory = m_context.factory;
+    shared_ptr<IDOMBrush> fill = path.getFill();
+    if (!fill || path.getStroke() || path.getOpacityMask())
+        return nullptr;
+    if (fill->getBrushType() == eShadingPatternType3Brush)
+        fill = static_cast<IDOMShadingPatternType3Brush&>(*fill).getEquivalentGradientBrush(factory, shadingStops);
+    if (!fill || fill->getBrushType() != eRadialGradientBrush)
+        return nullptr;
+    auto& gradient = static_cast<IDOMRadialGradientBrush&>(*fill);
+    const Matrix place = gradient.getTransform();
+    const Point center = place.map(gradient.getCenter());
+    // This maps the unit circle to the ellipse, and its axes to two half diameters.
+    Matrix ellipse = concat({gradient.getRadiusX(), 0, 0, gradient.getRadiusY(), 0, 0}, place);
+    const double squaredX = ellipse.a * ellipse.a + ellipse.b * ellipse.b;
+    const double squaredY = ellipse.c * ellipse.c + ellipse.d * ellipse.d;
+    const double slant = ellipse.a * ellipse.c + ellipse.b * ellipse.d;
+    const double radius = std::sqrt(std::abs(ellipse.a * ellipse.d - ellipse.b * ellipse.c));
+    const bool isLong = std::hypot(squaredX - squaredY, 2 * slant) > 1e-6 * (squaredX + squaredY);
+    if (!isLong || !(radius > 0))
+        return nullptr;
+    ellipse = {ellipse.a / radius, ellipse.b / radius, ellipse.c / radius, ellipse.d / radius, center.x, center.y};
+    Matrix toCircle;
+    if (!invertMatrix(ellipse, toCircle))
+        return nullptr;
+
+    const shared_ptr<IDOMRadialGradientBrush> circle = cloneObject(gradient, factory);
+    circle->setTransform(Matrix());
+    circle->setCenter({0, 0});
+    circle->setGradientOrigin(toCircle.map(place.map(gradient.getGradientOrigin())));
+    circle->setRadiusX(radius);
+    circle->setRadiusY(radius);
+    const auto reshape = [&](const shared_ptr<IDOMPathGeometry>& geometry) {
+        const shared_ptr<IDOMPathGeometry> copy = cloneObject(*geometry, factory);
+        copy->setTransform(concat(geometry->getTransform(), toCircle));
+        return copy;
+    };
+    const shared_ptr<IDOMPathNode> result = cloneObject(path, factory);
+    result->setFill(circle);
+    result->setGeometry(reshape(path.getGeometry()));
+    if (path.getClip())
+        result->setClip(reshape(path.getClip()));
+    result->setRenderTransform(concat(ellipse, path.getRenderTransform()));
+    return result;
 }
 
 // ----- tiles

@@ -98,6 +98,8 @@ void CXPSDOMNodeSerializer::serializePath(const IDOMPathNode& path, CState state
         m_hasHairlines = true;
         return serializeNodes({even.get(), state});
     }
+    if (const shared_ptr<IDOMPathNode> round = makeGradientRound(const_cast<IDOMPathNode&>(path)))
+        return serializePath(*round, state);
 
     const Matrix transform = path.getRenderTransform();
     state.matrix = concat(transform, state.matrix);

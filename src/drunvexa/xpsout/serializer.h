@@ -119,9 +119,12 @@ private:
     void writeColorAttribute(std::string_view name, const DIZ::IDOMColor& color);
     void writePlainBrush(const char* color);
     void startBrush(std::string_view name, const DIZ::IDOMTransformableBrush& brush);
-    void finishGradient(const CEDLString& name, const DIZ::IDOMGradientBrush& brush);
+    void finishGradient(const CEDLString& name, const DIZ::IDOMGradientBrush& brush, float opacityOfStops = 1);
     void serializeLinearGradient(const DIZ::IDOMLinearGradientBrush& brush);
     void serializeRadialGradient(const DIZ::IDOMRadialGradientBrush& brush);
+    // libgxps 0.3 draws each radial gradient as a circle. Returns a path that looks the same and is filled with one, or
+    // null if the fill is no ellipse or the path has more than a fill.
+    shared_ptr<DIZ::IDOMPathNode> makeGradientRound(DIZ::IDOMPathNode& path) const;
     void serializeImageBrush(const DIZ::IDOMImageBrush& brush);
     // The key is empty for a brush that isn't among the resources.
     void serializeVisualBrush(const DIZ::IDOMVisualBrush& brush, CState state, const CEDLString& key);

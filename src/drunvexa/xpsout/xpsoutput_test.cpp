@@ -311,26 +311,55 @@ TEST_F(XPSOutput, aClippedPathHasATileOfItsPatternAtItsOrigin) {
     }
 }
 
-// libgxps 0.3 draws them elsewhere.
-TEST_F(XPSOutput, radialGradientsNeedNoTransformationUnlessTheySlant) {
-    const std::pair<const char*, bool> cases[] = {{"1,0,0,1,30,40", false},
-                                                  {"0,2,-1,0,50,40", false},
-                                                  {"0.6,0.8,0.8,-0.6,40,40", false},
-                                                  {"1,1,0,1,30,40", true}};
-    for (const auto& [transform, slants] : cases) {
+// In the hole of a ring, libgxps 0.3 would lose the whole tile.
+TEST_F(XPSOutput, aPatternFillsTheShapeThatItIsClippedTo) {
+    const auto openRing = [this](const CEDLString& marks) {
+        return openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Pattern<</P 10 0 R>>>>>>"},
+                        {4, stream("q 20 20 60 60 re 35 35 30 30 re " + marks + " Q")},
+                        {10, stream("1 0 0 rg 0 0 6 3 re f", "/PatternType 1/PaintType 1/TilingType 2/BBox[0 0 9 9]"
+                                                             "/XStep 9/YStep 9/Resources<<>>")}});
+    };
+    const auto countClips = [this](const CEDLString& package) {
+        const CEDLString page = getPart(package, "/Documents/1/Pages/1.fpage");
+        uint32_t count = 0;
+        for (size_t place = page.find("</FixedPage.Resources>"); (place = page.find(" Clip=", place)) != page.npos;)
+            ++place, ++count;
+        return count;
+    };
+    const uint32_t clipsOfPage = countClips(write(openRing("/Pattern cs /P scn f*")));
+    for (const CEDLString ground : {"", "1 1 0 rg 0 0 100 100 re f "}) {
+        const Assembly source = openRing("W* n " + ground + "/Pattern cs /P scn 0 0 100 100 re f");
+        const CEDLString package = write(source);
+        EXPECT_EQ(countClips(package), clipsOfPage) << ground;
+        EXPECT_EQ(countDifferences(source, read(package), 12), 0u) << ground;
+    }
+}
+
+// libgxps 0.3 draws others elsewhere, and ellipses as circles. MuPDF 1.21 sees no opacity but that of the stops.
+TEST_F(XPSOutput, radialGradientsBecomeCirclesWithoutTransformation) {
+    for (const CEDLString transform : {"1,0,0,1,30,40", "0,2,-1,0,50,40", "0.6,0.8,0.8,-0.6,40,40", "1,1,0,1,30,40"}) {
         const Assembly source = open(TestPackage::ofPage(
-            "<Path Data='M 0,0 H 90 V 90 H 0 Z'><Path.Fill><RadialGradientBrush MappingMode='Absolute' Center='5,0' "
-            "GradientOrigin='9,3' RadiusX='20' RadiusY='20' Transform='" +
-            CEDLString(transform) +
+            "<Path Data='M 0,0 H 90 V 90 H 0 Z' Clip='M 5,5 H 90 V 70 Z' RenderTransform='0.9,0.1,0,1,2,3'><Path.Fill>"
+            "<RadialGradientBrush MappingMode='Absolute' Center='5,0' GradientOrigin='9,3' RadiusX='20' RadiusY='15' "
+            "Opacity='0.5' "
+            "Transform='" +
+            transform +
             "'><RadialGradientBrush.GradientStops><GradientStop Color='#ff0000' Offset='0'/><GradientStop "
             "Color='#0000ff' "
             "Offset='1'/></RadialGradientBrush.GradientStops></RadialGradientBrush></Path.Fill></Path>"));
         const CEDLString package = write(source, {{"renamefonts", "true"}}),
                          page = getPart(package, "/Documents/1/Pages/1.fpage");
-        const size_t brush = page.find("<RadialGradientBrush ");
-        ASSERT_NE(brush, page.npos) << page;
-        const bool hasTransform = page.substr(brush, page.find('>', brush) - brush).find("Transform") != page.npos;
-        EXPECT_EQ(hasTransform, slants) << page;
+        const size_t start = page.find("<RadialGradientBrush ");
+        ASSERT_NE(start, page.npos) << page;
+        const CEDLString brush = page.substr(start, page.find('>', start) - start);
+        const auto getRadius = [&](std::string_view name) {
+            return std::atof(brush.c_str() + brush.find(name) + name.size());
+        };
+        EXPECT_EQ(brush.find("Transform"), brush.npos) << brush;
+        EXPECT_EQ(brush.find("Opacity"), brush.npos) << brush;
+        EXPECT_NE(page.find("\"#80ff0000\""), page.npos) << page;
+        EXPECT_GT(getRadius("RadiusX=\""), 0) << brush;
+        EXPECT_EQ(getRadius("RadiusX=\""), getRadius("RadiusY=\"")) << brush;
         EXPECT_EQ(countDifferences(source, read(package), 12), 0u) << transform;
     }
 }

@@ -267,6 +267,7 @@ rip_status read_space(const ps_dict* dict, int code, cie_space_data& s) {
             reader.fail(status);
         else
             reader.fail(read_table(table.as<ps_array>()->items[s.inputs], s.table, 0));
+        s.table.entries.shrink_to_fit(); // Pages may have a space for each picture.
     }
     reader.ranges("RangeLMN"_n, std::span(s.lmn.range).first(3));
     reader.procedures("DecodeLMN"_n, std::span(s.lmn.procedures).first(3));

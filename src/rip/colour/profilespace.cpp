@@ -1,6 +1,7 @@
 #include "rip/colour/profilespace.h"
 
 #include "platform/lcmsmemory.h"
+#include "platform/lcmsspace.h"
 
 #include <lcms2.h>
 
@@ -26,9 +27,8 @@ std::string postscript_space(std::string_view profile, size_t components) {
         return {};
     const cmsUInt32Number intent =
         std::min<cmsUInt32Number>(cmsGetHeaderRenderingIntent(handle.get()), INTENT_ABSOLUTE_COLORIMETRIC);
-    std::string text(cmsGetPostScriptCSA(nullptr, handle.get(), intent, 0, nullptr, 0), '\0');
-    if (text.empty() ||
-        !cmsGetPostScriptCSA(nullptr, handle.get(), intent, 0, text.data(), static_cast<cmsUInt32Number>(text.size())))
+    const std::string text = platform::lcms_postscript_space(handle.get(), intent);
+    if (text.empty())
         return {};
     // Little CMS 2.14 calls curves by these names, also the straight ones that it doesn't define.
     return "8 dict "

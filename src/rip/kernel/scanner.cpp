@@ -574,10 +574,12 @@ static void count_zeros(rip_context* ctx, const file_body* f, const uint8_t* to)
         ctx->scanner->zeros += static_cast<size_t>(std::count(const_cast<const uint8_t*>(f->ptr), to, 0));
 }
 
-// Says whether different letters stand next to a string's zeros. Pictures and other data have zeros of their own, also
-// at their beginning and end.
+// Says whether a string's zeros broke off a line of text, so that different letters stand next to them. Pictures and
+// other data have zeros of their own, also at their beginning and end, and bytes that could be letters.
 static bool has_text_around(std::string_view string, size_t start, size_t end) {
-    constexpr size_t most = 8;
+    constexpr size_t most = 8, longest_line = 255; // The latter is what structured documents may have.
+    if (start > longest_line)
+        return false;
     const size_t before = std::min(start, most);
     const std::string around = std::string(string.substr(start - before, before)).append(string.substr(end, most));
     const auto is_text = [](char c) { return (c >= ' ' && c <= '~') || c == '\n' || c == '\r' || c == '\t'; };
