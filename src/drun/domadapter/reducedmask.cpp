@@ -23,6 +23,16 @@ namespace DIZ::domadapter {
 
 namespace {
 
+void packSoftRow(uint8_t* row, uint32_t width) {
+    const uint8_t* from = row;
+    for (uint32_t x = 0; x < width; x += 8) {
+        uint32_t bits = 0;
+        for (int32_t bit = 0; bit < 8; ++bit)
+            bits = bits << 1 | *from++ >> 7;
+        *row++ = uint8_t(bits);
+    }
+}
+
 // False when the row is missing or damaged; that is told as a loss.
 bool readMaskRow(IImageFrame& mask, const IDOMImage& source, std::vector<uint64_t>& row) {
     const uint64_t before = countReportedLosses(lossImageInPart);
@@ -33,6 +43,8 @@ bool readMaskRow(IImageFrame& mask, const IDOMImage& source, std::vector<uint64_
             throw;
         reportLossOf(lossImageInPart, &source);
     }
+    if (mask.getBitsPerComponent() == 8)
+        packSoftRow(reinterpret_cast<uint8_t*>(row.data()), mask.getWidth());
     return countReportedLosses(lossImageInPart) == before;
 }
 
