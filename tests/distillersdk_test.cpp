@@ -708,12 +708,14 @@ TEST_F(DistillerSDK, onlyPagesThatAProgramRepeatsAreLimited) {
     EXPECT_EQ(convert(pages).run("qpdf --show-npages $F"), "300\n");
 }
 
-TEST_F(DistillerSDK, colourSpacesAndTransferFunctionsWithoutEndAreRefused) {
+TEST_F(DistillerSDK, coloursAndShadingsWithoutEndAreRefused) {
     const platform::scoped_environment budget("VEXA_WORK_BUDGET", "500000000");
     for (const std::string setting :
          {"/k exch def { k 1000 div exp } settransfer",
           "/k exch def [ /CIEBasedABC << /WhitePoint [ 0.95 1 1.08 ] /DecodeABC [ { k add k sub } bind dup dup ] "
-          "/K k >> ] setcolorspace"}) {
+          "/K k >> ] setcolorspace",
+          "1 eq { /mesh [ 2000 { rand 99 mod dup dup 2 mod } repeat ] def } if << /ShadingType 5 /VerticesPerRow 2 "
+          "/ColorSpace /DeviceGray /DataSource mesh >> shfill"}) {
         const auto repeated = [&](int count) {
             return convert("1 1 " + std::to_string(count) + " { " + setting + " 0 0 9 9 rectfill } for showpage");
         };

@@ -294,6 +294,30 @@ TEST_F(OutputTransforms, shadingsBecomeGradientsWithAsManyStopsAsAsked) {
     }
 }
 
+// MuPDF 1.21 shows a line of pixels of a tile that rounding errors let the rectangle reach into.
+TEST_F(OutputTransforms, rectanglesOfWholeTilesReachNoFurther) {
+    const shared_ptr<IPage> page =
+        openPDF({"/Pattern cs /P scn 7.1 14.2 35.5 42.6 re f"}, "/Pattern<</P 10 0 R>>",
+                {stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 7.1 7.1]/XStep 7.1/YStep 7.1/Resources<<>>",
+                        "1 0 0 rg 0 0 3 3 re f")})
+            ->getPage(0);
+    IPatternConverterTransform::create(root)->transformPage(page);
+    uint32_t patterns = 0;
+    containsNode(*page->getContent(), [&](IDOMNode& node) {
+        const auto* const path = dynamic_cast<IDOMPathNode*>(&node);
+        const auto brush = path ? dynamicCast<IDOMVisualBrush>(path->getFill()) : nullptr;
+        Rect area, tile;
+        if (!brush || !path->getGeometry()->getRect(area))
+            return false;
+        ++patterns;
+        tile = brush->getViewport();
+        EXPECT_NEAR(area.width / tile.width, 5, 1e-12);
+        EXPECT_NEAR(area.height / tile.height, 6, 1e-12);
+        return false;
+    });
+    EXPECT_EQ(patterns, 1u);
+}
+
 TEST_F(OutputTransforms, missingRowsOfAnImageStayUnpainted) {
     const auto encoder = IImageEncoderTransform::create(root);
     for (const auto& [kind, rows] : {std::pair{"/BitsPerComponent 8/ColorSpace/DeviceRGB", "z00z00"},

@@ -31,6 +31,21 @@ bool staysInFirstTile(IDOMPathGeometry& geometry, IDOMVisualBrush& brush) {
            area.y + area.height <= tile.y + tile.height + slack;
 }
 
+// Tells whether rectangles stay upright rectangles.
+bool isUpright(const Matrix& matrix) { return (matrix.b == 0 && matrix.c == 0) || (matrix.a == 0 && matrix.d == 0); }
+
+// Rounding errors let a rectangle reach into the tiles beside its own, and MuPDF 1.21 shows a line of pixels of those.
+// Returns the rectangle without them, given that a tile lies at the origin.
+Rect alignWithTiles(const Rect& area, double tileWidth, double tileHeight) {
+    const auto align = [](double place, double step) {
+        const double edge = std::round(place / step) * step;
+        return std::abs(place - edge) < 1e-4 * step ? edge : place;
+    };
+    const Point corner{align(area.x, tileWidth), align(area.y, tileHeight)};
+    return {corner.x, corner.y, align(area.x + area.width, tileWidth) - corner.x,
+            align(area.y + area.height, tileHeight) - corner.y};
+}
+
 // libgxps 0.3 draws the tile at the origin before it repeats it, and so loses what a clip around the path hides there.
 // Moving the path brings a tile from the middle of what is seen of it to the origin. Paths with the same pattern then
 // also share their brush.
@@ -63,13 +78,16 @@ void bringTileToOrigin(IEDLClassFactory* factory, IDOMPathNode& path, IDOMVisual
     const Point corner = turn.map({tile.x, tile.y});
     brush.setTransform(concat(turn, Matrix{1, 0, 0, 1, -corner.x, -corner.y}));
     path.setGeometry(move(path.getGeometry()));
+    if (Rect rect; !stroke && isUpright(turn) && path.getGeometry()->getRect(rect)) {
+        rect = alignWithTiles(rect, std::abs(turn.a * tile.width + turn.c * tile.height),
+                              std::abs(turn.b * tile.width + turn.d * tile.height));
+        if (!rect.isEmpty())
+            path.setGeometry(IDOMPathGeometry::createFromRect(factory, rect));
+    }
     if (path.getClip())
         path.setClip(move(path.getClip()));
     path.setRenderTransform(concat(Matrix{1, 0, 0, 1, origin.x, origin.y}, path.getRenderTransform()));
 }
-
-// Tells whether rectangles stay upright rectangles.
-bool isUpright(const Matrix& matrix) { return (matrix.b == 0 && matrix.c == 0) || (matrix.a == 0 && matrix.d == 0); }
 
 bool covers(const shared_ptr<IDOMPathGeometry>& geometry, const Matrix& matrix, const Rect& tile) {
     Rect area;
@@ -79,6 +97,40 @@ bool covers(const shared_ptr<IDOMPathGeometry>& geometry, const Matrix& matrix, 
     const double slack = 1e-5 * (tile.width + tile.height);
     return area.x <= tile.x + slack && area.y <= tile.y + slack && area.x + area.width >= tile.x + tile.width - slack &&
            area.y + area.height >= tile.y + tile.height - slack;
+}
+
+// Some programs clip to a shape and fill a rectangle around it. libgxps 0.3 then loses what the clip hides of the tile,
+// which is all of it in the hole of a ring. So the shape itself is filled. A pattern may have a plain ground; more
+// marks go on sharing the clip, which can be large.
+bool fillClip(IEDLClassFactory* factory, IDOMGroup& group) {
+    const shared_ptr<IDOMPathGeometry> clip = group.getClip();
+    IDOMNode* const first = group.firstChild();
+    if (!clip || !first || (first->nextSibling() && first->nextSibling()->nextSibling()))
+        return false;
+    const Rect area = clip->getBounds(true);
+    bool hasPattern = false;
+    for (const IDOMNode* node = first; node; node = node->nextSibling()) {
+        const auto* const path = dynamic_cast<const IDOMPathNode*>(node);
+        if (!path || !path->getFill() || path->getStroke() || path->getClip() || !path->getGeometry() ||
+            !covers(path->getGeometry(), path->getRenderTransform(), area))
+            return false;
+        hasPattern |= path->getFill()->getBrushType() == eTilingPatternBrush;
+    }
+    if (!hasPattern)
+        return false;
+    Rect rect;
+    const bool isRect = clip->getRect(rect);
+    for (IDOMNode* node = first; node; node = node->nextSibling()) {
+        auto& path = static_cast<IDOMPathNode&>(*node);
+        const shared_ptr<IDOMPathGeometry> shape = cloneObject(*clip, factory);
+        path.setGeometry(shape);
+        if (Matrix toPath; invertMatrix(path.getRenderTransform(), toPath))
+            shape->setTransform(concat(clip->getTransform(), toPath));
+        if (!isRect)
+            path.setEdgeMode(eEdgeNormal);
+    }
+    group.setClip(nullptr);
+    return true;
 }
 
 // Returns the brush that repeats an image where a single image fills the tile, or null. It is shorter in a file.
@@ -156,6 +208,11 @@ public:
         else if (const auto radial = dynamicCast<IDOMShadingPatternType3Brush>(brush); radial && m_radial)
             convert(*radial, m_radialStops);
         return gradient ? gradient : Brush(brush);
+    }
+
+    Node transformGroup(Ref<IDOMGroup> group, bool& changed, bool descend, const State& state) override {
+        changed |= descend && fillClip(getFactory(), *group);
+        return CTransformCommon::transformGroup(group, changed, descend, state);
     }
 
     // A reader may draw a tiled brush through a bitmap of the tile, and an untiled one as it is. MuPDF 1.21 and libgxps

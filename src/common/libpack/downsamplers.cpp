@@ -22,8 +22,8 @@ public:
         : CFilterFrame(source), m_rows(source, bits), m_channels(m_info.channels()), m_sourceWidth(m_info.width),
           m_sourceHeight(m_info.height) {
         m_info.bits = bits;
-        reduce(float(data.xResolution), m_info.xResolution, m_info.width, m_xScale);
-        reduce(float(data.yResolution), m_info.yResolution, m_info.height, m_yScale);
+        reduce(data.xResolution, data.isExact, m_info.xResolution, m_info.width, m_xScale);
+        reduce(data.yResolution, data.isExact, m_info.yResolution, m_info.height, m_yScale);
     }
 
 protected:
@@ -49,15 +49,18 @@ protected:
     double m_xScale = 1, m_yScale = 1; // source pixels for each
 
 private:
-    // Lowers the resolution to the next whole one above the target.
-    static void reduce(double target, double& resolution, uint32_t& size, double& scale) {
+    // Lowers the resolution to the target, or to the next whole one above it.
+    static void reduce(double target, bool isExact, double& resolution, uint32_t& size, double& scale) {
+        if (!isExact)
+            target = float(target);
         if (!(target >= 0 && target <= resolution))
             throwError(errBadArguments, "Resolution out of range");
         const double old = resolution, oldSize = size;
         if (target != 0 && target != old)
-            resolution = std::min(std::ceil(target), old);
+            resolution = isExact ? target : std::min(std::ceil(target), old);
+        const double wanted = oldSize * resolution / old;
         // Rounding must not make the image larger when the resolution stays.
-        size = uint32_t(std::min(std::ceil(oldSize * resolution / old), oldSize));
+        size = uint32_t(isExact ? std::max(std::round(wanted), 1.0) : std::min(std::ceil(wanted), oldSize));
         scale = oldSize / size;
     }
 };

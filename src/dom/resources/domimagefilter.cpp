@@ -62,7 +62,8 @@ public:
     CRecordHash& operator<<(const IDOMImageColorSpaceSubstitutionFilter::Data& data) { return *this << data.space; }
     CRecordHash& operator<<(const IDOMImageBleederFilter::Data& data) { return *this << data.bleed; }
     CRecordHash& operator<<(const IDOMImageDownsamplerFilter::Data& data) {
-        return *this << data.xResolution << data.yResolution << data.method << data.mask << data.keepsHardMask;
+        return *this << data.xResolution << data.yResolution << data.method << data.mask << data.keepsHardMask
+                     << data.isExact;
     }
     CRecordHash& operator<<(const IDOMImageEnlargerFilter::Data& data) { return *this << data.factor; }
     CRecordHash& operator<<(const IDOMImageMaskExpanderFilter::Data& data) { return *this << data.color; }
@@ -161,7 +162,8 @@ shared_ptr<IDOMImageFilter> IDOMImageBleederFilter::create(IEDLClassFactory* fac
 }
 shared_ptr<IDOMImageFilter> IDOMImageDownsamplerFilter::create(IEDLClassFactory* factory, double xResolution,
                                                                double yResolution, eMethod method,
-                                                               const shared_ptr<IDOMImage>& mask, bool keepsHardMask) {
+                                                               const shared_ptr<IDOMImage>& mask, bool keepsHardMask,
+                                                               bool isExact) {
     if (!(xResolution > 0 && yResolution >= 0))
         throwError(errBadArguments);
     Data data;
@@ -170,6 +172,7 @@ shared_ptr<IDOMImageFilter> IDOMImageDownsamplerFilter::create(IEDLClassFactory*
     data.method = method;
     data.mask = mask;
     data.keepsHardMask = keepsHardMask;
+    data.isExact = isExact;
     return createFilter(factory, classid::CDOMImageDownsamplerFilter, data);
 }
 shared_ptr<IDOMImageFilter> IDOMImageEnlargerFilter::create(IEDLClassFactory* factory, uint16_t factor) {

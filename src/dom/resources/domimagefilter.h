@@ -64,11 +64,12 @@ public:
         shared_ptr<IDOMImage> mask;
         // Where pixels are mixed, the edges of an image's own mask become soft, unless it is to stay a mask.
         bool keepsHardMask = false;
+        bool isExact = false; // Otherwise the new resolutions are the next whole numbers above those given.
     };
     // A yResolution of 0 stands for xResolution.
     static shared_ptr<IDOMImageFilter> create(IEDLClassFactory* factory, double xResolution, double yResolution,
                                               eMethod method, const shared_ptr<IDOMImage>& mask = nullptr,
-                                              bool keepsHardMask = false);
+                                              bool keepsHardMask = false, bool isExact = false);
 };
 
 // Repeats each pixel in both directions, and raises the resolution as much.

@@ -65,6 +65,8 @@ private:
     void makeICCSpace(const shared_ptr<IDOMColorSpace>& space, CEngineColorSpace& made);
     // It is in outputspaces.cpp.
     CPaintTask makeCIEBasedSpace(shared_ptr<IDOMColorSpace> space, CEngineColorSpace& made);
+    // Releases the spaces made so far when the tables of their profiles and this one would take too much memory.
+    void makeRoomForTable(IDOMColorSpace& space, uint64_t bytes);
     // Introduces a profile to the devices and returns its index, or -1. The index also goes into the dictionary of its
     // space.
     int32_t registerProfile(CEDLBuffer& profile, uint8_t components, CDictBuilder& entries);
@@ -74,9 +76,9 @@ private:
     void pushProcedure(const shared_ptr<IDOMFunction>& function);
 
     const eBlackPointCompensation m_defaultCompensation;
-    shared_ptr<IDOMColorSpace> m_lastSpace; // This space was asked for last.
-    bool m_lastSpaceIsAbsolute = false;     // It was asked for with this answer of wantsAbsoluteColors.
-    CEngineColorSpace m_lastEngineSpace;
 };
+
+// Releases the engine's colour spaces. Those that marks, patterns or other spaces use live on with these.
+void releaseColorSpaces(rip_context* ctx);
 
 } // namespace DIZ::domadapter

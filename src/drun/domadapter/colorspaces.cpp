@@ -59,15 +59,21 @@ const CEngineColorSpace* CColors::findColorSpace(const shared_ptr<IDOMColorSpace
     default:
         break;
     }
-    if (space != m_lastSpace || m_lastSpaceIsAbsolute != wantsAbsoluteColors()) {
+    CPageContext::CLastSpace& last = m_page.findings.lastSpace;
+    if (space != last.space || last.isAbsolute != wantsAbsoluteColors()) {
         const auto known = m_page.colorSpaces.find(keyOfSpace(*space));
         if (known == m_page.colorSpaces.end())
             return nullptr;
-        m_lastSpace = space;
-        m_lastSpaceIsAbsolute = wantsAbsoluteColors();
-        m_lastEngineSpace = known->second;
+        last = {space, wantsAbsoluteColors(), known->second};
     }
-    return &m_lastEngineSpace;
+    return &last.known;
+}
+
+void releaseColorSpaces(rip_context* ctx) {
+    CPageContext& page = *getPageContext(ctx);
+    page.findings.lastSpace = {};
+    for (const auto& [hash, space] : std::exchange(page.colorSpaces, {}))
+        ps_unref(ctx, space.space);
 }
 
 // A CIE-based space of PostScript has the white of the medium in its numbers or not, so a written job gets two spaces

@@ -42,7 +42,7 @@ CPaintTask CCompositing::setNodeTransparency(float opacity, eBlendMode blendMode
     m_around.transparency = {};
     m_around.transparency.fill_alpha = m_around.transparency.stroke_alpha = opacity;
     if (mask && m_page.pageHasTransparency)
-        co_await setOpacityMask(std::move(mask), area);
+        co_await setOpacityMask(fitAlphaToPixels(m_ctx, m_page, mask), area);
     m_around.transparency.mode = engineBlendMode(blendMode);
     m_around.transparency.alpha_is_shape = node && isPropertySet(*node, "AlphaIsShape", false);
     m_around.transparency.text_knockout = !node || isPropertySet(*node, "TextKnockout", true);
@@ -62,6 +62,7 @@ CPaintTask CCompositing::splitBrush(shared_ptr<IDOMBrush>& brush, Rect area, boo
     }
     if (m_page.pageHasTransparency && !(m_page.output && !paintsTwice && keepsItsAlpha(m_page.factory, *brush)) &&
         brushNeedsMask(m_page.factory, *brush)) {
+        brush = fitAlphaToPixels(m_ctx, m_page, brush);
         if (!isWhollyOpaque(m_ctx, m_page, *brush))
             co_await setOpacityMask(brush, area);
         brush = makeOpaque(m_page.factory, brush, m_page.findings.lastGradient);

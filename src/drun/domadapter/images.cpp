@@ -5,11 +5,13 @@
 #include "controller/edlerror.h"
 #include "controller/losses.h"
 #include "controller/values/edlhash.h"
+#include "dom/domclone.h"
 #include "dom/geometry/domgeometry.h"
 #include "dom/nodes/contentdetails.h"
 #include "dom/paint/domimagebrush.h"
 #include "dom/paint/dommaskedbrush.h"
 #include "dom/resources/domimage.h"
+#include "dom/resources/domimagefilter.h"
 #include "drun/domadapter/brushmasks.h"
 #include "drun/domadapter/imagearea.h"
 #include "drun/domadapter/imagerows.h"
@@ -240,6 +242,16 @@ bool isPhotograph(const IDOMPDFImage& image) {
            space->getColorSpaceType() != eColorSpaceIndexed;
 }
 
+struct CSampleSize {
+    double across, down; // in pixels of the device
+
+    static CSampleSize of(const IDOMImageBrush& brush, const CPixelArea& area, const Matrix& toDevice) {
+        const Matrix m = concat(brush.getTransform(), toDevice);
+        return {std::hypot(m.a, m.b) * brush.getViewport().width / area.width,
+                std::hypot(m.c, m.d) * brush.getViewport().height / area.height};
+    }
+};
+
 // A JPEG image that is much finer than the pixels is decoded at a half, a quarter or an eighth of its size, in far less
 // time. Each pixel still gets a sample of its own: the mean of a block, in place of one sample of it. The viewbox goes
 // with the image that is returned. What a soft mask hides of a picture is often black, and would darken the edges.
@@ -252,9 +264,7 @@ shared_ptr<IDOMImage> withoutNeedlessSamples(CPageContext& page, const shared_pt
         !(file || (data && isPhotograph(*data))))
         return image;
     const CPixelArea area = areaOf(brush.getViewbox(), CSampleGrid::of(page.factory, *image));
-    const Matrix m = concat(brush.getTransform(), toDevice);
-    const double across = std::hypot(m.a, m.b) * brush.getViewport().width / area.width;
-    const double down = std::hypot(m.c, m.d) * brush.getViewport().height / area.height;
+    const auto [across, down] = CSampleSize::of(brush, area, toDevice);
     uint32_t subsample = 1;
     while (subsample < most && 2 * subsample * std::max(across, down) <= 1)
         subsample *= 2;
@@ -716,6 +726,58 @@ bool isWhollyOpaque(rip_context* ctx, CPageContext& page, IDOMBrush& brush) {
             check(rip_spend_on_shared(ctx, workToDecode(mask, samples, samples)));
         return keptImage(page, *mask, judge, asSoftMask) != nullptr;
     });
+}
+
+shared_ptr<IDOMBrush> fitAlphaToPixels(rip_context* ctx, CPageContext& page, const shared_ptr<IDOMBrush>& brush) {
+    constexpr double nearlyOne = 0.95; // device pixels
+    constexpr uint64_t perAveragedByte = 2;
+    const auto placed = dynamicCast<IDOMImageBrush>(brush);
+    if (!(page.job_flags & dom_render) || page.around.isInCell || !placed || placed->getBrushType() != eImageBrush ||
+        placed->getTileMode() != eTileNone)
+        return brush;
+    const shared_ptr<IDOMImage> image = placed->getImageSource();
+    const auto reduce = [&]() -> shared_ptr<IDOMImage> {
+        const shared_ptr<IImageFrame> frame = openFrame(page, image);
+        if (!frame->hasExtraChannel())
+            return nullptr;
+        const CSampleGrid grid = CSampleGrid::of(*frame);
+        const auto [across, down] =
+            CSampleSize::of(*placed, areaOf(placed->getViewbox(), grid), toMatrix(ctx->gs->ctm));
+        if (!(std::min(across, down) < nearlyOne))
+            return nullptr;
+        const auto resolutionFor = [](double resolution, uint32_t samples, double size) {
+            return resolution * (std::clamp(std::round(samples * size), 1.0, double(samples)) / samples);
+        };
+        const double x = resolutionFor(grid.xResolution, grid.width, across),
+                     y = resolutionFor(grid.yResolution, grid.height, down);
+        // Letters keep their shape in soft tones, so the marks may stand twice as far apart as those of a hard mask.
+        const double scale = 0.5 / samplesPerPixel(ctx);
+        const auto average = [&]() -> shared_ptr<IDOMImage> {
+            IDOMFilteredImage::Filters filters{
+                IDOMImageChannelSelectorFilter::create(page.factory, IDOMImageChannelSelectorFilter::eExtraChannel, 0)};
+            if (frame->getBitsPerComponent() != 8)
+                filters.push_back(IDOMImageBitScalerFilter::create(page.factory, 8));
+            const auto alpha = IDOMFilteredImage::createWithFilters(page.factory, image, filters);
+            if (!isFineScreen(*openFrame(page, alpha), *alpha, across * scale, down * scale))
+                return nullptr;
+            const auto filter = IDOMImageDownsamplerFilter::create(
+                page.factory, x, y, IDOMImageDownsamplerFilter::eAverage, nullptr, false, true);
+            return IDOMCachedImage::create(page.factory, IDOMFilteredImage::create(page.factory, image, filter), true,
+                                           true);
+        };
+        const shared_ptr<IDOMImage> reduced = keptImage(page, *image, average, x, y);
+        const uint64_t bytes = uint64_t{frame->getRowBytes()} * grid.height;
+        if (!wasUsed(page, reduced ? reduced : image, bytes))
+            check(rip_spend_on_shared(ctx, workToDecode(image, uint64_t{grid.width} * grid.height, bytes) +
+                                               perAveragedByte * bytes));
+        return reduced;
+    };
+    const shared_ptr<IDOMImage> reduced = attempt(reduce); // Whoever paints the image tells of its damage.
+    if (!reduced)
+        return brush;
+    const shared_ptr<IDOMImageBrush> fitting = cloneObject(*placed, page.factory);
+    fitting->setImageSource(reduced);
+    return fitting;
 }
 
 CPaintTask CImages::paintImage(IDOMImageBrush& brush, const CColorManagement& management) {

@@ -42,6 +42,11 @@ private:
 // mask. All of it is read for that, once for all bands of a page that is rendered.
 bool isWhollyOpaque(rip_context* ctx, CPageContext& page, IDOMBrush& brush);
 
+// The alpha of an image may be a screen, or small text, that is finer than the page's pixels. Of single samples, it
+// would become a coarse grid of dots. The brush that is returned shows such an image with the means of its samples. Any
+// other brush is returned as it is.
+shared_ptr<IDOMBrush> fitAlphaToPixels(rip_context* ctx, CPageContext& page, const shared_ptr<IDOMBrush>& brush);
+
 // Returns the further entries of an image or a form, without those that the job's standard forbids. It returns null
 // when none is left.
 shared_ptr<DrunVexa::IPDFObject> getPermittedEntries(const shared_ptr<DrunVexa::IPDFObject>& entries,

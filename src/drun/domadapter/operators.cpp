@@ -29,11 +29,6 @@ bool CPageContext::interpolates(const IDOMImageBrush& brush) const {
 namespace domadapter {
 namespace {
 
-void releaseColorSpaces(rip_context* ctx, CPageContext& page) {
-    for (const auto& [hash, space] : std::exchange(page.colorSpaces, {}))
-        ps_unref(ctx, space.space);
-}
-
 // Painting in progress.
 struct CPaintJob {
     rip_context* ctx;
@@ -67,7 +62,7 @@ struct paint_frame {
         if (CPageContext* page = getPageContext(frame.ctx); page && is_page) {
             constexpr size_t mostSpacesKept = 256;
             if (!page->output || page->colorSpaces.size() > mostSpacesKept)
-                releaseColorSpaces(frame.ctx, *page);
+                releaseColorSpaces(frame.ctx);
             releasePatterns(frame.ctx);
             for (const auto& [function, procedure] : std::exchange(page->procedures, {}))
                 ps_unref(frame.ctx, procedure.second);
@@ -160,7 +155,7 @@ void releaseOutputState(rip::rip_context* ctx) {
     CPageContext* page = getPageContext(ctx);
     if (!page)
         return;
-    domadapter::releaseColorSpaces(ctx, *page);
+    domadapter::releaseColorSpaces(ctx);
     releaseFonts(ctx);
     page->output.reset();
 }

@@ -35,6 +35,17 @@ std::string describeProfile(IColorManager& manager, const shared_ptr<IDOMColorSp
 
 } // namespace
 
+void CColors::makeRoomForTable(IDOMColorSpace& space, uint64_t bytes) {
+    CPageContext::CProfileTables& tables = m_page.findings.profileTables;
+    if (!tables.made.insert(keyOfSpace(space)).second)
+        tables.room += bytes; // The page uses its spaces in turn, and none may be sampled again and again.
+    if (tables.bytes + bytes > tables.room) {
+        releaseColorSpaces(m_ctx);
+        tables.bytes = 0;
+    }
+    tables.bytes += bytes;
+}
+
 CPaintTask CColors::makeCIEBasedSpace(shared_ptr<IDOMColorSpace> space, CEngineColorSpace& made) {
     const shared_ptr<IColorManager> manager = IColorManager::create(m_page.factory);
     const std::string text = m_page.writesPDF()
@@ -42,6 +53,8 @@ CPaintTask CColors::makeCIEBasedSpace(shared_ptr<IDOMColorSpace> space, CEngineC
                                  : attempt([&] { return describeProfile(*manager, space, wantsAbsoluteColors()); });
     if (text.empty()) // The library can't convert by the profile.
         co_return;
+    if (m_page.writesPostScript())
+        makeRoomForTable(*space, text.size());
     const ps_holder program(
         m_ctx, engineString(m_ctx, "currentglobal true setglobal 8 dict begin " + text + "\nend exch setglobal"));
     program.get().object()->attributes |= attr_exec;

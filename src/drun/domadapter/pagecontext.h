@@ -134,7 +134,19 @@ struct CPageContext : rip::dom_globals {
         bool isSound = false;       // All its rows were read, and none of them was damaged.
         shared_ptr<IRCObject> kept; // This image has the samples, if it is used again.
     };
+    struct CLastSpace {
+        shared_ptr<IDOMColorSpace> space;
+        bool isAbsolute = false; // This is the answer that CColors::wantsAbsoluteColors gave.
+        CEngineColorSpace known;
+    };
+    // In PostScript, each profile is a table of some hundred kilobytes, and a page may have thousands of them.
+    struct CProfileTables {
+        uint64_t bytes = 0, room = uint64_t{64} << 20; // The spaces are released when there is no room for the next.
+        std::unordered_set<uint64_t> made;             // These are the keys of the spaces.
+    };
     struct CFindings {
+        CLastSpace lastSpace; // It was asked for last.
+        CProfileTables profileTables;
         domadapter::CSplitGradient lastGradient;
         std::unordered_map<std::string, CBrushMask> writtenMasks; // See CCompositing::findWrittenMask.
         // These are the cells of mirroring brushes, as they are rendered. The flag is true for tiny tiles.

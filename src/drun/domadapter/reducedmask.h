@@ -33,7 +33,7 @@ struct CMaskAxis {
 };
 
 // Tells whether the mask is a screen whose dots or lines stand about as close as the pixels, or closer. The size of its
-// samples is given in pixels.
+// samples is given in pixels. A soft mask may be one, too: its samples of 8 bits count as set from half their range on.
 bool isFineScreen(IImageFrame& mask, const IDOMImage& source, double sampleWidth, double sampleHeight);
 
 // Brings a mask that is finer than the device's pixels to these. Each written pixel, which is the mean of `painted` by

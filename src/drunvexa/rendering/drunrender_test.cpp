@@ -790,6 +790,30 @@ TEST_F(Renderer, aMaskKeepsItsRowsWhateverThePictureHas) {
     EXPECT_EQ(render(gray, {0, 0, 3, 6}, 3, 6)[0], "055\n055\n150\n511\n525\n525\n");
 }
 
+// Each pixel has five samples of the image, of which one, three, none and all show. The others have another colour.
+TEST_F(Renderer, anAlphaFinerThanThePixelsIsAveraged) {
+    const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
+    shared_ptr<IImageFrameWriter> writer;
+    const auto image = IDOMRawImage::create(root.get(), writer, gray, 20, 1, 8, 96, 96, eECAlpha);
+    std::vector<uint8_t> row;
+    for (const char sample : std::string("....##.#.#.....#####"))
+        row.insert(row.end(), {uint8_t(sample == '#' ? 0 : 255), uint8_t(sample == '#' ? 255 : 0)});
+    writer->writeScanLine(row.data(), row.size());
+    writer->flush();
+    const Rect area{0, 0, 4, 1};
+    const shared_ptr<IDOMBrush> picture = IDOMImageBrush::create(root.get(), image, emptyRect, area);
+    const shared_ptr<IDOMBrush> black = IDOMSolidColorBrush::create(root.get(), createDeviceGrayColor(root.get(), 0));
+    for (const bool isMask : {false, true}) {
+        page = IDOMFixedPage::create(root.get(), 12, 6);
+        const auto mark = IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromRect(root.get(), area),
+                                               isMask ? black : picture);
+        if (isMask)
+            mark->setOpacityMask(picture);
+        page->appendChild(mark);
+        EXPECT_EQ(render(gray, area, 4, 1)[0], "4250\n") << isMask;
+    }
+}
+
 // Where edges are hard, a shape has the same pixels with any brush, and none is half covered.
 TEST_F(Renderer, shapesOfAliasedCanvasesHaveHardEdgesWithAnyBrush) {
     const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());

@@ -311,6 +311,30 @@ TEST_F(XPSOutput, aClippedPathHasATileOfItsPatternAtItsOrigin) {
     }
 }
 
+// In the hole of a ring, libgxps 0.3 would lose the whole tile.
+TEST_F(XPSOutput, aPatternFillsTheShapeThatItIsClippedTo) {
+    const auto openRing = [this](const CEDLString& marks) {
+        return openPDF({{3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Pattern<</P 10 0 R>>>>>>"},
+                        {4, stream("q 20 20 60 60 re 35 35 30 30 re " + marks + " Q")},
+                        {10, stream("1 0 0 rg 0 0 6 3 re f", "/PatternType 1/PaintType 1/TilingType 2/BBox[0 0 9 9]"
+                                                             "/XStep 9/YStep 9/Resources<<>>")}});
+    };
+    const auto countClips = [this](const CEDLString& package) {
+        const CEDLString page = getPart(package, "/Documents/1/Pages/1.fpage");
+        uint32_t count = 0;
+        for (size_t place = page.find("</FixedPage.Resources>"); (place = page.find(" Clip=", place)) != page.npos;)
+            ++place, ++count;
+        return count;
+    };
+    const uint32_t clipsOfPage = countClips(write(openRing("/Pattern cs /P scn f*")));
+    for (const CEDLString ground : {"", "1 1 0 rg 0 0 100 100 re f "}) {
+        const Assembly source = openRing("W* n " + ground + "/Pattern cs /P scn 0 0 100 100 re f");
+        const CEDLString package = write(source);
+        EXPECT_EQ(countClips(package), clipsOfPage) << ground;
+        EXPECT_EQ(countDifferences(source, read(package), 12), 0u) << ground;
+    }
+}
+
 // libgxps 0.3 draws others elsewhere, and ellipses as circles. MuPDF 1.21 sees no opacity but that of the stops.
 TEST_F(XPSOutput, radialGradientsBecomeCirclesWithoutTransformation) {
     for (const CEDLString transform : {"1,0,0,1,30,40", "0,2,-1,0,50,40", "0.6,0.8,0.8,-0.6,40,40", "1,1,0,1,30,40"}) {

@@ -489,6 +489,8 @@ rip_status op_anchorsearch(rip_context* ctx, ps_object*) {
     ps_string *text, *seek;
     if (rip_status error = search_operands(ctx, &text, &seek); failed(error))
         return error;
+    constexpr uint64_t compared_in_one_unit = 64;
+    RETURN_IF_FAILED(rip_spend(ctx, seek->length / compared_in_one_unit));
     if (!text->text().starts_with(seek->text()))
         return not_found(ctx);
     if (rip_status error = ps_ostack_reserve(ctx, 1); failed(error))

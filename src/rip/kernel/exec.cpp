@@ -364,6 +364,8 @@ static bool handler_is_helpless(rip_context* ctx, rip_status code) {
 // Leaves the offending object on the operand stack and answers the handler, or 0 when there is none that works. With
 // ps_no_value it lies there already.
 static ps_value error_raise(rip_context* ctx, rip_status code, ps_value offending) {
+    constexpr uint64_t per_error = 100; // A program may catch each of them.
+    static_cast<void>(rip_spend(ctx, per_error));
     ps_value command = ctx->error_object ? ctx->error_object : offending;
     if (command.is_status() || (command == ps_no_value && !ps_has_operands(ctx, 1)))
         command = ps_null;

@@ -120,6 +120,8 @@ rip_status file_name(rip_context* ctx, const ps_value* operand, std::string_view
     if (!operand->object()->readable())
         return rip_status::invalidaccess;
     name = operand->as<ps_string>()->text();
+    constexpr uint64_t per_search = 80;
+    static_cast<void>(rip_spend(ctx, per_search)); // Each device is asked for the file.
     if (ctx->config->restricted_paths && name.find("../") != std::string_view::npos)
         return rip_status::invalidfileaccess;
     return name.size() > longest_file_name ? rip_status::undefinedfilename : rip_status::ok;

@@ -472,6 +472,8 @@ void filter_drop_new(rip_context* ctx, ps_value filter, ps_value source) {
 ps_value filter_create_by_name(rip_context* ctx, ps_value source_or_target, ps_value name, ps_value params) {
     if (!ps_is_dict(params))
         params = rip_status::ok;
+    constexpr uint64_t per_filter = 300; // though nothing may be read from it
+    static_cast<void>(rip_spend(ctx, per_filter));
     for (const filter_row& row : filter_registry)
         if (row.name == name.literal()) {
             try {

@@ -637,6 +637,8 @@ rip_status op_erasepage(rip_context* ctx, ps_object*) {
     const page_params* page = gs->page_device;
     if (page && page->pd_flags & PD_SIGNATURE && page->signature_cell != 0)
         return dev_erase_page(ctx); // only this cell
+    constexpr uint64_t per_start = 150;
+    static_cast<void>(rip_spend(ctx, per_start)); // The exec loop ends a job that has spent its budget.
     const rip_status status = dev_ask<control::page_start>(ctx, 1);
     font_page_end(ctx);
     return accepted(status);

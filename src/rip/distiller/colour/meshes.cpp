@@ -121,6 +121,10 @@ void dist_shading_write_mesh(dist_state& state, const shading_record& shading, c
     const shading_data& data = *shading.data;
     dist_spool& stream = dist_obj_begin_stream(state, object);
     const bool copies = !data.bytes.empty() && (space.is_plain() || !shading.functions.empty());
+    // A loop may paint one mesh for ever. The exec loop ends a job that has spent its budget.
+    const size_t amount = data.bytes.size() + data.numbers.size();
+    const uint64_t price = copies ? platform::work_budget::per_byte / 2 : 2 * platform::work_budget::per_byte;
+    static_cast<void>(rip_spend(state.ctx, amount * price));
     std::vector<float_range> ranges;
     if (copies) {
         for (const float_scale decode : data.decode)

@@ -143,6 +143,7 @@ rip_status read_lookup(dist_state& state, const ps_array& array, dist_space& spa
     std::shared_ptr<const function> procedure;
     const colour_procedure wanted{array.items[3], space.source, static_cast<int32_t>(n), static_cast<int32_t>(entries)};
     RETURN_UNLESS_OK(dist_procedure_function(state, wanted, procedure));
+    RETURN_IF_FAILED(rip_spend(state.ctx, entries * procedure->work()));
     for (size_t i = 0; i < entries; ++i) {
         const auto index = static_cast<float>(i);
         RETURN_IF_FAILED((*procedure)(&index, &space.lookup[i * n]));

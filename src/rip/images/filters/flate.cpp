@@ -193,10 +193,12 @@ private:
     alignas(std::max_align_t) uint8_t tables[ISAL_DEF_LVL2_MEDIUM];
 };
 
-std::unique_ptr<encode_filter> make_encoder(ps_value params) {
+std::unique_ptr<encode_filter> make_encoder(rip_context* ctx, ps_value params) {
     const ps_value effort = ps_dict_get(params, "Effort"_n);
     if (effort.is_int() && effort.integer() == 0)
         return std::make_unique<quick_flate_encoder>();
+    constexpr uint64_t per_encoder = 1'500; // Its tables are large.
+    static_cast<void>(rip_spend(ctx, per_encoder));
     auto encoder = std::make_unique<flate_encoder>();
     return encoder->start() ? std::move(encoder) : nullptr;
 }
@@ -204,12 +206,13 @@ std::unique_ptr<encode_filter> make_encoder(ps_value params) {
 } // namespace
 
 ps_value flate_decode_create(rip_context* ctx, ps_value source, ps_value params) {
-    ps_value filter = filter_decode_new(ctx, std::make_unique<flate_decoder>(), "FlateDecode"_n, 0, source, params);
+    ps_value filter =
+        filter_decode_new(ctx, std::make_unique_for_overwrite<flate_decoder>(), "FlateDecode"_n, 0, source, params);
     return ps_is_file(filter) ? filter_apply_predictor(ctx, filter, source, params, false) : filter;
 }
 
 ps_value flate_encode_create(rip_context* ctx, ps_value target, ps_value params) {
-    std::unique_ptr<encode_filter> encoder = make_encoder(params);
+    std::unique_ptr<encode_filter> encoder = make_encoder(ctx, params);
     if (!encoder)
         return rip_status::VMerror;
     ps_value filter = filter_encode_new(ctx, std::move(encoder), "FlateEncode"_n, 4096, target, params);
