@@ -5,7 +5,6 @@
 #include "rip/colour/ciespace.h"
 #include "rip/colour/cms.h"
 #include "rip/colour/colour.h"
-#include "rip/fonts/bytes.h"
 #include "rip/graphics/device.h"
 #include "rip/kernel/file.h"
 #include "rip/kernel/filter.h"
@@ -338,12 +337,6 @@ private:
 
     static bool breaks_off(const ps_file* file) { return file->body->error || filter_is_cut_short(file); }
 
-    static constexpr size_t profile_header = 128; // It begins with the profile's length.
-
-    static bool holds_whole_profile(std::span<const uint8_t> data) {
-        return data.size() >= std::max<size_t>(profile_header, be32_at(data, 0));
-    }
-
     rip_status register_profile(ps_value given, int64_t n) {
         // All of a page's profiles are read before its first mark, which would find the budget spent.
         RETURN_IF_FAILED(rip_spend(ctx, platform::work_budget::per_mark));
@@ -358,10 +351,12 @@ private:
         std::span<const uint8_t> bytes;
         if (ps_is_string(data.get()))
             bytes = {data.get().as<ps_string>()->bytes, data.get().as<ps_string>()->length};
-        // The end of data that break off is often a curve's, and makes all black. Without a whole header, the profile
-        // counts as damaged wherever it is used, and the alternate space does without it.
-        if (ps_is_file(file.get()) && breaks_off(ps_as_file(file.get())) && !holds_whole_profile(bytes))
-            bytes = bytes.first(std::min(bytes.size(), profile_header - 1));
+        // The end of data that break off is often a curve's, and makes all black. It may be wrong even where the length
+        // is right, as decoders notice damage late. Without a whole header, the profile counts as damaged wherever it
+        // is used, and the alternate space does without it.
+        constexpr size_t header = 128;
+        if (ps_is_file(file.get()) && breaks_off(ps_as_file(file.get())))
+            bytes = bytes.first(std::min(bytes.size(), header - 1));
         icc_registration request{bytes.data(), static_cast<int32_t>(bytes.size()), static_cast<int32_t>(n), -1};
         const rip_status status = accepted(dev_ask<control::icc_register>(ctx, request));
         profile = request.index < 0 ? -2 : request.index;
