@@ -1625,6 +1625,17 @@ TEST_F(PdfPages, aScreenInAFineMaskKeepsItsTone) {
     }
 }
 
+// Each pixel has three samples in each direction. As every fourth is set, every fourth row and column of pixels is
+// empty.
+TEST_F(PdfPages, aScreenKeepsItsToneAcrossEmptyPixels) {
+    std::string rows;
+    for (int row = 0; row < 120; ++row)
+        rows += std::string(960 / 4, row % 4 ? '0' : '8');
+    const std::vector<uint8_t> pixels = render(
+        onePage(overPage + "/A Do", {image(960, 120, "/ImageMask true /BitsPerComponent 1 /Decode [1 0]", rows)}));
+    EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / double(pixels.size()), 1.0 / 16, 0.01);
+}
+
 // Each pixel has 8 by 16 samples.
 TEST_F(PdfPages, aScreenInATurnedMaskKeepsItsTone) {
     const Objects objects =

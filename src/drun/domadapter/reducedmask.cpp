@@ -147,7 +147,8 @@ public:
           m_down(downAxis, painted), m_rowBytes((size_t(m_across.count()) + 7) / 8),
           m_sumsBefore(size_t(maskWidth) / 8 + 2), m_covered(size_t(m_across.count())),
           m_shares(size_t(m_across.count()) * size_t(painted)), m_lowest(m_covered.size()),
-          m_owed(m_across.groups.size() + 1), m_owedBelow(m_owed), m_bits(m_rowBytes * size_t(m_down.count())) {
+          m_owed(m_across.groups.size() + 1), m_owedBelow(m_owed), m_gaps(m_owed.size()),
+          m_bits(m_rowBytes * size_t(m_down.count())) {
         for (int32_t step = 0; step <= m_across.count(); ++step) {
             const double sample = m_across.sampleAt(step, maskWidth);
             m_edges.push_back({uint32_t(sample), float(sample - std::floor(sample))});
@@ -213,7 +214,8 @@ private:
     void choosePixels() {
         std::swap(m_owed, m_owedBelow);
         std::ranges::fill(m_owedBelow, 0.0f);
-        if (std::exchange(m_hasShares, false)) {
+        m_emptyRows = std::exchange(m_hasShares, false) ? 0 : m_emptyRows + 1;
+        if (m_emptyRows == 0 || (m_isScreen && m_emptyRows <= widestGap)) {
             findLowestShares();
             for (size_t group = paintWhole(0); group + 1 < m_across.groups.size(); group = paintWhole(group + 1))
                 if (const float rest = choosePixelsOf(group); rest != 0) { // The pixel at hand is number group + 1.
@@ -265,8 +267,10 @@ private:
                     wanted += share;
                     m_candidates.push_back({share, x, y});
                 }
+        int32_t& gap = m_gaps[group + 1]; // The pixels to the right still have those of the row above.
+        gap = m_candidates.empty() ? std::min({gap, m_gaps[group], m_gaps[group + 2], widestGap}) + 1 : 0;
         if (m_candidates.empty())
-            return 0;
+            return m_isScreen && gap <= widestGap ? wanted : 0;
         const bool isThinLine = !m_isScreen && wanted > 3 * m_unseen; // It must not vanish.
         const auto count = std::clamp<ptrdiff_t>(std::lround(wanted), isThinLine, std::ssize(m_candidates));
         if (count < std::ssize(m_candidates))
@@ -276,6 +280,10 @@ private:
         const float rest = wanted - float(count);
         return m_isScreen && std::abs(rest) > m_unseen ? rest : 0;
     }
+
+    // Some pixels lie between the dots of a screen. They hand on what they are owed, or the tone would fade where every
+    // third row and column of pixels is empty. Further away, the screen has ended.
+    static constexpr int32_t widestGap = 2;
 
     struct CEdge {
         uint32_t sample;
@@ -296,9 +304,10 @@ private:
     // The neighbours of the written pixels in this row and the next have shown so much too little. There is a spare
     // place at both ends.
     std::vector<float> m_owed, m_owedBelow;
+    std::vector<int32_t> m_gaps; // This many written pixels away, the mask has covered one. It has the same places.
     std::vector<CCandidate> m_candidates;
     std::vector<uint8_t> m_bits;
-    int32_t m_rowsTaken = 0;
+    int32_t m_rowsTaken = 0, m_emptyRows = 0;
     size_t m_group = 0; // the row of written pixels at hand
     bool m_isRowEmpty = true, m_hasShares = false;
 };
