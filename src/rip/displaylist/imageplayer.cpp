@@ -561,6 +561,9 @@ rip_status image_player::next_row() {
         if (!image.mask_row_data)
             return error;
     }
+    // The pixels count for themselves, but thousands of rows may lie in one of them, in each cell of a pattern.
+    constexpr uint64_t per_row = 100;
+    RETURN_IF_FAILED(rip_spend(ctx, per_row));
     return send_image_data(ctx, &image, player.node);
 }
 
