@@ -1765,32 +1765,30 @@ TEST_F(PdfPages, palettesAndSpotsAreReadThroughTheProfileBeneathThem) {
                                     "/Decode [60 120 0 40 0 255]",
                                     "00000000 00FF0000 0000FF00>");
     // Another block has to follow the profile, but what follows is none.
-    const auto brokenProfile = [](const std::string& bytes, const std::string& end) {
-        std::string data = flate(bytes);
+    const auto brokenProfile = [&](const std::string& end) {
+        std::string data = flate(profile);
         data[2] = 0;
         return stream("/N 3 /Filter /FlateDecode", data.replace(data.size() - 4, 4, end));
     };
-    const std::string part = profile.substr(0, profile.size() - 1);
     const char* const twice =
         "Compressed data is damaged; parts of it are wrong or missing\n1 colour profile is damaged";
     check(
         {{"profile", "/A Do", {form, stream("/N 3", profile), mesh}, "kk..kkkk"},
          {"profile without data", "/A Do", {form, stream("/N 3", ""), mesh}, "KK..KKKK", "1 colour profile is damaged"},
-         {"whole profile with an error behind it",
-          "/A Do",
-          {form, brokenProfile(profile, "\7"), mesh},
-          "kk..kkkk",
-          "Compressed data is damaged"},
-         {"profile that ends with an error", "/A Do", {form, brokenProfile(part, "\7"), mesh}, "KK..KKKK", twice},
-         {"profile whose end was zeroed",
-          "/A Do",
-          {form, brokenProfile(part, std::string(9, 0)), mesh},
-          "KK..KKKK",
-          twice},
+         {"profile with an error behind it", "/A Do", {form, brokenProfile("\7"), mesh}, "KK..KKKK", twice},
+         {"profile whose end was zeroed", "/A Do", {form, brokenProfile(std::string(9, 0)), mesh}, "KK..KKKK", twice},
          {"image with such a profile",
           overPage + "/A Do",
-          {image(1, 1, "/BitsPerComponent 8 /ColorSpace [/ICCBased 7 0 R]", "363636"), brokenProfile(part, "\7")},
+          {image(1, 1, "/BitsPerComponent 8 /ColorSpace [/ICCBased 7 0 R]", "363636"), brokenProfile("\7")},
           "KKKKKKKK",
+          twice},
+         {"image in a default space with such a profile",
+          "/A Do",
+          {stream("/Subtype /Form /BBox [0 0 80 10] /Resources << /ColorSpace << /DefaultRGB [/ICCBased 7 0 R] >> "
+                  "/XObject << /I 8 0 R >> >>",
+                  ".21 .21 .21 rg" + cells(0, 2) + "40 0 0 10 40 0 cm /I Do"),
+           brokenProfile("\7"), image(1, 1, "/BitsPerComponent 8 /ColorSpace /DeviceRGB", "363636")},
+          "KK..KKKK",
           twice}});
 }
 

@@ -123,9 +123,9 @@ TEST(PsJobs, memoryThatRunsOutComesBack) {
 // One step of a program may take as long as a million others.
 TEST(PsJobs, operatorsWithoutEndSpendTheBudget) {
     const platform::scoped_environment budget("VEXA_WORK_BUDGET", "1000000000");
-    for (const char* step :
-         {"60000 string pop", "s s copy pop", "s (!) search { pop pop } if pop", "s t eq pop", "s cvx exec",
-          "s token { pop pop } if", "a aload astore pop", "a a copy pop", "200 { f execform } repeat"}) {
+    for (const char* step : {"60000 string pop", "s s copy pop", "s (!) search { pop pop } if pop", "s t eq pop",
+                             "s cvx exec", "s token { pop pop } if", "a aload astore pop", "a a copy pop",
+                             "200 { f execform } repeat", "30 { s cvn pop } repeat"}) {
         PsInstance instance(folder + "/lib");
         rip::mem_begin_source(instance.context, 1000);
         const std::string operands =

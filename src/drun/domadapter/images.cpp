@@ -315,6 +315,58 @@ int32_t samplesPerPixel(const rip_context* ctx) {
     return ctx->gs->page_device ? ctx->gs->page_device->samples_per_pixel : 1;
 }
 
+// Returns an image of the alpha alone.
+shared_ptr<IDOMImage> alphaOf(CPageContext& page, const shared_ptr<IDOMImage>& image, uint8_t bits) {
+    IDOMFilteredImage::Filters filters{
+        IDOMImageChannelSelectorFilter::create(page.factory, IDOMImageChannelSelectorFilter::eExtraChannel, 0)};
+    if (openFrame(page, image)->getBitsPerComponent() != bits)
+        filters.push_back(IDOMImageBitScalerFilter::create(page.factory, bits));
+    return IDOMFilteredImage::createWithFilters(page.factory, image, filters);
+}
+
+// Returns the mean colours and alpha of an image for each pixel of the device, or null unless its alpha is a screen
+// that is finer than the pixels. Its marks may stand `widest` pixels apart. With a stencil, which has that alpha, the
+// colours are those of the marks alone.
+shared_ptr<IDOMImage> averageScreen(rip_context* ctx, CPageContext& page, const shared_ptr<IDOMImage>& image,
+                                    const IDOMImageBrush& brush, double widest, const shared_ptr<IDOMImage>& stencil) {
+    constexpr double nearlyOne = 0.95; // device pixels
+    constexpr uint64_t perAveragedByte = 2;
+    return attempt([&]() -> shared_ptr<IDOMImage> { // Whoever paints the image tells of its damage.
+        const shared_ptr<IImageFrame> frame = openFrame(page, image);
+        if (!frame->hasExtraChannel())
+            return nullptr;
+        const CSampleGrid grid = CSampleGrid::of(*frame);
+        const auto [across, down] = CSampleSize::of(brush, areaOf(brush.getViewbox(), grid), toMatrix(ctx->gs->ctm));
+        if (!(std::min(across, down) < nearlyOne))
+            return nullptr;
+        const auto resolutionFor = [](double resolution, uint32_t samples, double size) {
+            return resolution * (std::clamp(std::round(samples * size), 1.0, double(samples)) / samples);
+        };
+        const double x = resolutionFor(grid.xResolution, grid.width, across),
+                     y = resolutionFor(grid.yResolution, grid.height, down);
+        const double scale = 1 / (widest * samplesPerPixel(ctx));
+        const auto average = [&]() -> shared_ptr<IDOMImage> {
+            const shared_ptr<IDOMImage> alpha = alphaOf(page, image, 8);
+            if (!isFineScreen(*openFrame(page, alpha), *alpha, across * scale, down * scale))
+                return nullptr;
+            IDOMFilteredImage::Filters filters;
+            if (stencil)
+                filters.push_back(IDOMImageChannelSelectorFilter::create(
+                    page.factory, IDOMImageChannelSelectorFilter::eColorChannels, 0));
+            filters.push_back(IDOMImageDownsamplerFilter::create(
+                page.factory, x, y, IDOMImageDownsamplerFilter::eAverage, stencil, false, true));
+            return IDOMCachedImage::create(
+                page.factory, IDOMFilteredImage::createWithFilters(page.factory, image, filters), true, true);
+        };
+        const shared_ptr<IDOMImage> reduced = keptImage(page, *image, average, x, y, bool(stencil));
+        const uint64_t bytes = uint64_t{frame->getRowBytes()} * grid.height;
+        if (!wasUsed(page, reduced ? reduced : image, bytes))
+            check(rip_spend_on_shared(ctx, workToDecode(image, uint64_t{grid.width} * grid.height, bytes) +
+                                               perAveragedByte * bytes));
+        return reduced;
+    });
+}
+
 } // namespace
 
 // What is drawn: a picture, a mask, or a picture with a mask.
@@ -371,6 +423,24 @@ struct CImageParts {
         interpolates = picture && page.interpolates(*placed);
         viewport = placed->getViewport();
         transform = placed->getTransform();
+    }
+
+    // The hard mask of a PNG file is a channel of its picture. A screen that is finer than the pixels becomes a mask of
+    // its own, of which each pixel gets its share. The file may have any colours beneath the holes.
+    void splitScreen(rip_context* ctx, CPageContext& page, const IDOMImageBrush& brush) {
+        if (!(page.job_flags & dom_render) || !inPicture || soft || !showsAllOf(viewbox, CSampleGrid::of(*picture)))
+            return;
+        const shared_ptr<IDOMImage> stencil = alphaOf(page, source, 1);
+        const shared_ptr<IDOMImage> colours = averageScreen(ctx, page, decoded, brush, 1, stencil);
+        const shared_ptr<IImageFrame> reduced = colours ? openFrame(page, colours) : nullptr;
+        if (!reduced || int32_t(std::min(reduced->getWidth(), reduced->getHeight())) < smallest * samplesPerPixel(ctx))
+            return;
+        source = stencil;
+        shown = decoded = colours;
+        mask = openFrame(page, stencil);
+        picture = reduced;
+        inPicture = false;
+        maskChannel = 0;
     }
 
     // What a device that writes the image goes by when it compresses it.
@@ -440,11 +510,12 @@ struct CImageParts {
     }
 
 private:
-    // Replaces a hard mask that is finer than the pixels. Small ones are letters and rules, of which pages have
-    // thousands.
+    // Small masks are letters and rules, of which pages have thousands, or tiles, whose few pixels can't show a tone.
+    static constexpr int32_t smallest = 16; // in written pixels
+
+    // Replaces a hard mask that is finer than the pixels.
     void fitMaskToPixels(rip_context* ctx, image_record& image, CPageContext& page) {
-        constexpr int32_t smallest = 16; // in written pixels
-        constexpr double finer = 1.05;   // samples for each painted pixel
+        constexpr double finer = 1.05; // samples for each painted pixel
         const int32_t painted = samplesPerPixel(ctx);
         if (!(page.job_flags & dom_render) || !hasHardMask() || image.orientation == image_orientation::general)
             return;
@@ -474,8 +545,8 @@ private:
         constexpr uint64_t perFittedByte = 2;
         check(rip_spend_on_shared(ctx, uint64_t{mask->getRowBytes()} * mask->getHeight() * perFittedByte));
         const auto fit = [&] {
-            return domadapter::fitMaskToPixels(page.factory, *openFrame(page, source), *source, across, down, painted,
-                                               isScreen);
+            return domadapter::fitMaskToPixels(page.factory, *openFrame(page, source), *originOf(source), across, down,
+                                               painted, isScreen);
         };
         const shared_ptr<IDOMImage> fitting =
             keptImage(page, *source, fit, across.scale, across.origin, down.scale, down.origin, lies);
@@ -528,11 +599,11 @@ void reduceFineMask(CPageContext& page, CImageParts& parts, const image_record& 
     replaceMask(page, parts, needed.width, needed.height, [&](uint32_t width, uint32_t height) {
         // Where dots grow to whole samples, a screen would become solid.
         if (!isFineScreen(*openFrame(page, parts.source), *parts.source, across / painted, down / painted))
-            return reduceMask(page.factory, *parts.mask, *parts.source, width, height);
+            return reduceMask(page.factory, *parts.mask, *originOf(parts.source), width, height);
         const auto wholePixels = [](double scale, int32_t samples) {
             return CMaskAxis::of(std::max(std::round(scale * samples), 1.0) / samples, 0, samples);
         };
-        return fitMaskToPixels(page.factory, *parts.mask, *parts.source, wholePixels(across, given.width),
+        return fitMaskToPixels(page.factory, *parts.mask, *originOf(parts.source), wholePixels(across, given.width),
                                wholePixels(down, given.height), 1, true);
     });
 }
@@ -545,7 +616,7 @@ void fitMaskRows(CPageContext& page, CImageParts& parts) {
         return;
     const int32_t repeats = std::min(maskRows / std::gcd(rows, maskRows), enoughRows / rows);
     replaceMask(page, parts, parts.maskWidth, rows * repeats, [&](uint32_t, uint32_t height) {
-        return stretchMask(page.factory, *parts.mask, *parts.source, height);
+        return stretchMask(page.factory, *parts.mask, *originOf(parts.source), height);
     });
 }
 
@@ -729,50 +800,12 @@ bool isWhollyOpaque(rip_context* ctx, CPageContext& page, IDOMBrush& brush) {
 }
 
 shared_ptr<IDOMBrush> fitAlphaToPixels(rip_context* ctx, CPageContext& page, const shared_ptr<IDOMBrush>& brush) {
-    constexpr double nearlyOne = 0.95; // device pixels
-    constexpr uint64_t perAveragedByte = 2;
     const auto placed = dynamicCast<IDOMImageBrush>(brush);
     if (!(page.job_flags & dom_render) || page.around.isInCell || !placed || placed->getBrushType() != eImageBrush ||
         placed->getTileMode() != eTileNone)
         return brush;
-    const shared_ptr<IDOMImage> image = placed->getImageSource();
-    const auto reduce = [&]() -> shared_ptr<IDOMImage> {
-        const shared_ptr<IImageFrame> frame = openFrame(page, image);
-        if (!frame->hasExtraChannel())
-            return nullptr;
-        const CSampleGrid grid = CSampleGrid::of(*frame);
-        const auto [across, down] =
-            CSampleSize::of(*placed, areaOf(placed->getViewbox(), grid), toMatrix(ctx->gs->ctm));
-        if (!(std::min(across, down) < nearlyOne))
-            return nullptr;
-        const auto resolutionFor = [](double resolution, uint32_t samples, double size) {
-            return resolution * (std::clamp(std::round(samples * size), 1.0, double(samples)) / samples);
-        };
-        const double x = resolutionFor(grid.xResolution, grid.width, across),
-                     y = resolutionFor(grid.yResolution, grid.height, down);
-        // Letters keep their shape in soft tones, so the marks may stand twice as far apart as those of a hard mask.
-        const double scale = 0.5 / samplesPerPixel(ctx);
-        const auto average = [&]() -> shared_ptr<IDOMImage> {
-            IDOMFilteredImage::Filters filters{
-                IDOMImageChannelSelectorFilter::create(page.factory, IDOMImageChannelSelectorFilter::eExtraChannel, 0)};
-            if (frame->getBitsPerComponent() != 8)
-                filters.push_back(IDOMImageBitScalerFilter::create(page.factory, 8));
-            const auto alpha = IDOMFilteredImage::createWithFilters(page.factory, image, filters);
-            if (!isFineScreen(*openFrame(page, alpha), *alpha, across * scale, down * scale))
-                return nullptr;
-            const auto filter = IDOMImageDownsamplerFilter::create(
-                page.factory, x, y, IDOMImageDownsamplerFilter::eAverage, nullptr, false, true);
-            return IDOMCachedImage::create(page.factory, IDOMFilteredImage::create(page.factory, image, filter), true,
-                                           true);
-        };
-        const shared_ptr<IDOMImage> reduced = keptImage(page, *image, average, x, y);
-        const uint64_t bytes = uint64_t{frame->getRowBytes()} * grid.height;
-        if (!wasUsed(page, reduced ? reduced : image, bytes))
-            check(rip_spend_on_shared(ctx, workToDecode(image, uint64_t{grid.width} * grid.height, bytes) +
-                                               perAveragedByte * bytes));
-        return reduced;
-    };
-    const shared_ptr<IDOMImage> reduced = attempt(reduce); // Whoever paints the image tells of its damage.
+    // Letters keep their shape in soft tones, so the marks may stand twice as far apart as those of a hard mask.
+    const shared_ptr<IDOMImage> reduced = averageScreen(ctx, page, placed->getImageSource(), *placed, 2, nullptr);
     if (!reduced)
         return brush;
     const shared_ptr<IDOMImageBrush> fitting = cloneObject(*placed, page.factory);
@@ -800,6 +833,7 @@ CPaintTask CImages::paintRows(IDOMImageBrush& brush, const CColorManagement& man
     CImageParts parts;
     try {
         parts.open(m_page, brush, toMatrix(state().ctm));
+        parts.splitScreen(m_ctx, m_page, brush);
     } catch (const IEDLError& error) {
         if (isFatal(error))
             throw;

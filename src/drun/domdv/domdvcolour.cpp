@@ -316,7 +316,7 @@ private:
         const bool isCounted = rip::ps_get_int(count.get(), &components);
         uint64_t key = 0;
         try {
-            const ps_holder data(m_context, m_device.readStream(stream.get()));
+            const ps_holder data(m_context, m_device.readStream(stream.get(), true));
             const auto* bytes = data.get().as<rip::ps_string>();
             hashBytes(bytes->bytes, bytes->length, key);
             const shared_ptr<IDOMColorSpaceICCBased> profiled =

@@ -177,7 +177,8 @@ public:
     CPdfObjectAccessor& getPdfObjectAccessor();
     rip::ps_value resolve(rip::ps_value value) const;
     rip::ps_value getEntry(const rip::ps_dict* dictionary, rip::ps_value key) const;
-    rip::ps_value readStream(rip::ps_value stream) const; // It returns the decoded data as a string.
+    // It returns the decoded data as a string. Of a profile that breaks off, it returns nothing that can be used.
+    rip::ps_value readStream(rip::ps_value stream, bool isProfile = false) const;
     DIZ::CEDLVector<float> getFloatArray(rip::ps_value array) const;
 
     // Answers pdf_resources_lent for the content that runs.

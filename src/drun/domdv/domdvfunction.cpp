@@ -425,12 +425,13 @@ ps_value CDomDevice::getEntry(const rip::ps_dict* dictionary, ps_value key) cons
     return value == rip::ps_no_value ? rip::ps_null : resolve(value);
 }
 
-ps_value CDomDevice::readStream(ps_value stream) const {
+ps_value CDomDevice::readStream(ps_value stream, bool isProfile) const {
     rip::pdf_document* document = getPdfDocument();
     if (!document || !stream.is_object(rip::type_pdf_stream))
         throwError(errUndefined);
-    const ps_value data =
-        rip::pdf_stream_read_all(m_context, document, stream.as<rip::pdf_stream>(), 0, rip::attr_global);
+    auto* source = stream.as<rip::pdf_stream>();
+    const ps_value data = isProfile ? rip::pdf_profile_read(m_context, document, source, rip::attr_global)
+                                    : rip::pdf_stream_read_all(m_context, document, source, 0, rip::attr_global);
     if (data == rip::rip_status::VMerror)
         throwError(errOutOfMemory);
     if (!rip::ps_is_string(data))

@@ -123,9 +123,9 @@ rip_status image_job::read() {
             const auto n = std::min(s.wanted - s.data.size(), static_cast<size_t>(std::max<int64_t>(f->avail, 0)));
             s.data.insert(s.data.end(), f->ptr, f->ptr + n);
             f->take(static_cast<int64_t>(n));
-            // A procedure may give the same string without end. Whoever runs it finds the budget spent.
-            if (bottom(s)->kind == file_kind::proc_source)
-                static_cast<void>(rip_spend(ctx, n * platform::work_budget::per_byte));
+            // A procedure or a string may give the same bytes without end. Whoever runs it finds the budget spent.
+            const bool is_procedure = bottom(s)->kind == file_kind::proc_source;
+            static_cast<void>(rip_spend(ctx, n * (is_procedure ? platform::work_budget::per_byte : 1)));
         };
         take();
         if (s.data.size() < s.wanted) {

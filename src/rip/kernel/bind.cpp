@@ -513,6 +513,7 @@ rip_status ps_bind_procedure(rip_context* ctx, ps_array* procedure) {
         return rip_status::VMerror;
     for (size_t i = 0; i < list.count; ++i) {
         ps_array* array = list.items[i];
+        static_cast<void>(rip_spend(ctx, array->length)); // A loop may bind it again and again.
         bool prepared = false;
         for (uint32_t k = 0; k < array->length; ++k) {
             ps_value element = array->items[k];

@@ -531,6 +531,8 @@ rip_status text_result(rip_context* ctx, int n, ps_string* target, std::string_v
     ps_string* part = ps_string_subrange(ctx, target, 0, text.size());
     if (!part)
         return VMerror;
+    constexpr uint64_t copied_in_one_unit = 64;
+    static_cast<void>(rip_spend(ctx, text.size() / copied_in_one_unit));
     memmove(target->bytes, text.data(), text.size());
     replace_operands(ctx, n, part);
     return ok;

@@ -59,9 +59,14 @@ dict_entry* find_entry(const ps_dict* dict, ps_value key) {
     }
 }
 
+// Where the search for a key begins.
+uint32_t first_slot(const ps_dict* dict, ps_value key) {
+    return (key.is_object(type_number) ? hash_boxed(key) : hash_key(key)) >> dict->shift;
+}
+
 // Where a key that is not there belongs.
 dict_entry* free_entry(const ps_dict* dict, ps_value key) {
-    uint32_t at = (key.is_object(type_number) ? hash_boxed(key) : hash_key(key)) >> dict->shift;
+    uint32_t at = first_slot(dict, key);
     while (dict->entries[at].used())
         at = (at + 1) & dict->mask;
     return &dict->entries[at];
@@ -130,6 +135,9 @@ rip_status store(rip_context* ctx, ps_dict* dict, ps_value key, ps_value value) 
             return error;
     }
     dict_entry* entry = free_entry(dict, key);
+    // Keys that come in the order of another dictionary crowd in one place, and each passes all others.
+    const auto passed = (static_cast<uint32_t>(entry - dict->entries) - first_slot(dict, key)) & dict->mask;
+    static_cast<void>(rip_spend(ctx, passed));
     dict->taken += entry->key == ps_no_value;
     ++dict->count;
     *entry = {ps_ref(key), value};
@@ -225,6 +233,11 @@ rip_status ps_dict_copy_into(rip_context* ctx, const ps_dict* source, ps_dict* t
     if (source == target)
         return rip_status::ok;
     RETURN_IF_FAILED(ps_spend_on_items(ctx, uint64_t{4} * source->capacity));
+    // Entries come in the order of their hashes. In a table that grew with them they would all crowd at its beginning.
+    if (target->count == 0 && source->count > target->capacity) {
+        RETURN_IF_FAILED(vm_dict_prepare_write(ctx, target));
+        RETURN_IF_FAILED(resize(ctx, target, std::bit_ceil(source->count)));
+    }
     for (const dict_entry& entry : *source)
         if (entry.used())
             if (rip_status error = ps_dict_put(ctx, target, entry.key, ps_ref(entry.value)); failed(error)) {

@@ -335,7 +335,12 @@ struct read_string_operation : file_operation {
         file_body* f = file->body;
         for (;;) {
             if (f->avail > 0 && !f->error && !unended) {
+                const int64_t before = f->avail;
                 rip_status status = transfer(f);
+                // A program can read the bytes in memory again and again.
+                const auto taken = static_cast<uint64_t>(before - f->avail);
+                constexpr uint64_t copied_in_one_unit = 32;
+                static_cast<void>(rip_spend(ctx, kind == read_string ? taken / copied_in_one_unit : taken));
                 if (failed(status))
                     return status;
                 if (status == rip_status::handled)

@@ -199,6 +199,8 @@ void ps_names_restore(rip_context* ctx, uint32_t count) {
 
 ps_value ps_name_intern(rip_context* ctx, std::string_view text) {
     name_table& names = ctx->names;
+    constexpr uint64_t hashed_in_one_unit = 4; // A name may be as long as a string.
+    static_cast<void>(rip_spend(ctx, text.size() / hashed_in_one_unit));
     uint32_t hash = hash_text(text);
     uint32_t at = find_slot(names, text, hash);
     if (names.slots[at])

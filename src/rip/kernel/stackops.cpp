@@ -94,6 +94,8 @@ int ps_count_to_mark(const rip_context* ctx) {
 
 static rip_status op_counttomark(rip_context* ctx, ps_object*) {
     int n = ps_count_to_mark(ctx);
+    constexpr int passed_in_one_unit = 3;
+    static_cast<void>(rip_spend(ctx, static_cast<uint64_t>(std::max(n, 0) / passed_in_one_unit)));
     return n < 0 ? rip_status::unmatchedmark : ps_push(ctx, ps_value::of_int(n));
 }
 
@@ -191,9 +193,11 @@ static rip_status op_order(rip_context* ctx, ps_object* self) {
     if (a.is_number() && b.is_number())
         result = is_integer(a) && is_integer(b) ? ordered(how, integer_of(a), integer_of(b))
                                                 : ordered(how, ps_number_to_float(a), ps_number_to_float(b));
-    else if (text_of(ctx, a, &s) && text_of(ctx, b, &t))
+    else if (text_of(ctx, a, &s) && text_of(ctx, b, &t)) {
+        constexpr size_t compared_in_one_unit = 64;
+        static_cast<void>(rip_spend(ctx, std::min(s.size(), t.size()) / compared_in_one_unit));
         result = ordered(how, s, t);
-    else
+    } else
         return rip_status::typecheck;
     ps_pop(ctx, 2);
     *++ctx->op = ps_value::of_bool(result);

@@ -196,6 +196,8 @@ rip_status read_mesh(rip_context* ctx, const ps_dict* dict, shading_record& s, s
         d.owner_of_bytes = kept;
     };
     if (numbers) {
+        constexpr uint64_t per_number = 2;
+        RETURN_IF_FAILED(rip_spend(ctx, source.value.as<ps_array>()->length * per_number));
         for (const ps_value v : *source.value.as<ps_array>()) {
             float number;
             if (!ps_get_float(v, &number))

@@ -5,10 +5,7 @@
 #include "rip/colour/ciespace.h"
 #include "rip/colour/cms.h"
 #include "rip/colour/colour.h"
-#include "rip/fonts/bytes.h"
 #include "rip/graphics/device.h"
-#include "rip/kernel/file.h"
-#include "rip/kernel/filter.h"
 #include "rip/kernel/numbers.h"
 #include "rip/kernel/vm.h"
 #include "rip/pdf/operators.h"
@@ -336,33 +333,19 @@ private:
         return !ctx->params.repair_broken_pdf || component_count(ctx, space) == n ? space.release() : usual;
     }
 
-    static bool breaks_off(const ps_file* file) { return file->body->error || filter_is_cut_short(file); }
-
-    static constexpr size_t profile_header = 128; // It begins with the profile's length.
-
-    static bool holds_whole_profile(std::span<const uint8_t> data) {
-        return data.size() >= std::max<size_t>(profile_header, be32_at(data, 0));
-    }
-
     rip_status register_profile(ps_value given, int64_t n) {
         // All of a page's profiles are read before its first mark, which would find the budget spent.
         RETURN_IF_FAILED(rip_spend(ctx, platform::work_budget::per_mark));
-        const ps_holder file(ctx, pdf_is_stream(given) ? pdf_stream_open_decoded(ctx, doc, given.as<pdf_stream>())
+        const ps_holder data(ctx, pdf_is_stream(given) ? pdf_profile_read(ctx, doc, given.as<pdf_stream>(), 0)
                                                        : ps_ref(ps_dict_get(given.as<ps_dict>(), "P"_n)));
-        const ps_holder data(ctx, ps_is_file(file.get()) ? pdf_file_read_all(ctx, ps_as_file(file.get()), 0, 0)
-                                                         : ps_ref(file.get()));
         if (data.get() == rip_status::VMerror)
             return rip_status::VMerror;
         if (data.get().is_error())
             rip_report_loss(ctx, loss_of_data);
-        std::span<const uint8_t> bytes;
-        if (ps_is_string(data.get()))
-            bytes = {data.get().as<ps_string>()->bytes, data.get().as<ps_string>()->length};
-        // The end of data that break off is often a curve's, and makes all black. Without a whole header, the profile
-        // counts as damaged wherever it is used, and the alternate space does without it.
-        if (ps_is_file(file.get()) && breaks_off(ps_as_file(file.get())) && !holds_whole_profile(bytes))
-            bytes = bytes.first(std::min(bytes.size(), profile_header - 1));
-        icc_registration request{bytes.data(), static_cast<int32_t>(bytes.size()), static_cast<int32_t>(n), -1};
+        // Without data, the profile counts as damaged wherever it is used. The alternate space does without it.
+        const auto* bytes = ps_is_string(data.get()) ? data.get().as<ps_string>() : nullptr;
+        icc_registration request{bytes ? bytes->bytes : nullptr, bytes ? static_cast<int32_t>(bytes->length) : 0,
+                                 static_cast<int32_t>(n), -1};
         const rip_status status = accepted(dev_ask<control::icc_register>(ctx, request));
         profile = request.index < 0 ? -2 : request.index;
         return status;

@@ -288,6 +288,8 @@ ps_value pdf_filters_apply(rip_context* ctx, pdf_document* doc, ps_value file, p
 ps_value pdf_stream_read_all(rip_context* ctx, pdf_document* doc, pdf_stream* stream, int64_t expected,
                              uint32_t global);
 ps_value pdf_file_read_all(rip_context* ctx, ps_file* file, int64_t expected, uint32_t global);
+// Reads a colour profile. Of one that breaks off, only a part of its header is returned, so that nobody can use it.
+ps_value pdf_profile_read(rip_context* ctx, pdf_document* doc, pdf_stream* stream, uint32_t global);
 // The keys of inline images: each as it is abbreviated, and in full.
 inline constexpr std::pair<ps_value, ps_value> pdf_inline_image_keys[] = {
     {"D"_n, "Decode"_n},      {"F"_n, "Filter"_n},      {"H"_n, "Height"_n},

@@ -336,6 +336,20 @@ ps_value pdf_stream_read_all(rip_context* ctx, pdf_document* doc, pdf_stream* st
     return ps_is_file(file.get()) ? pdf_file_read_all(ctx, ps_as_file(file.get()), expected, global) : file.get();
 }
 
+ps_value pdf_profile_read(rip_context* ctx, pdf_document* doc, pdf_stream* stream, uint32_t global) {
+    const ps_holder file(ctx, pdf_stream_open_decoded(ctx, doc, stream));
+    if (!ps_is_file(file.get()))
+        return ps_ref(file.get());
+    ps_holder data(ctx, pdf_file_read_all(ctx, ps_as_file(file.get()), 0, global));
+    // The end of data that break off is often a curve's, and makes all black, even where their length is right.
+    constexpr size_t part_of_header = 127;
+    const bool breaks_off = ps_as_file(file.get())->body->error || filter_is_cut_short(ps_as_file(file.get()));
+    if (!breaks_off || !ps_is_string(data.get()))
+        return data.release();
+    ps_string* part = ps_string_from(ctx, data.get().as<ps_string>()->text().substr(0, part_of_header), global);
+    return part ? ps_value(part) : ps_value(rip_status::VMerror);
+}
+
 // ----- abbreviations of inline images
 
 static ps_value expand(rip_context* ctx, ps_value value, std::span<const std::pair<ps_value, ps_value>> names) {

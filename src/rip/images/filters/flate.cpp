@@ -125,6 +125,8 @@ public:
     }
 
     bool encode(rip_context* ctx, std::span<const uint8_t> data, std::vector<uint8_t>& out) override {
+        constexpr uint64_t per_byte = 3; // of data that are all alike; others take longer, and their reader counts, too
+        static_cast<void>(rip_spend(ctx, per_byte * data.size()));
         return run(ctx, data, out, Z_NO_FLUSH);
     }
     bool finish(rip_context* ctx, std::vector<uint8_t>& out) override { return run(ctx, {}, out, Z_FINISH); }
