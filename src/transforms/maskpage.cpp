@@ -107,6 +107,17 @@ bool makePlain(IDOMNode& node) {
     }
 }
 
+bool isTextOrLine(IDOMNode& node, const Matrix& toPage) {
+    if (node.getNodeType() == eNodeGlyphs)
+        return true;
+    if (node.getNodeType() != eNodePath)
+        return false;
+    constexpr double thickest = 4; // Rules of tables are often filled.
+    Rect area = node.getBounds(true, true);
+    transformRectBounds(toPage, area);
+    return !static_cast<IDOMPathNode&>(node).getFill() || std::min(area.width, area.height) < thickest;
+}
+
 // Returns a function with the same inputs and one output, which is always 0.
 shared_ptr<IDOMFunction> createZeroFunction(IEDLClassFactory* factory, const IDOMFunction& function) {
     IDOMSampledFunction::Data data;
@@ -129,15 +140,16 @@ shared_ptr<IDOMFunction> createZeroFunction(IEDLClassFactory* factory, const IDO
 
 class CMaskMaker : public CTransform<ITransform> {
 public:
-    explicit CMaskMaker(Ref<IDrunVexa> root)
-        : CTransform(root, nullptr, {.type3Fonts = true, .stateInCacheKey = true}),
+    CMaskMaker(Ref<IDrunVexa> root, bool showsFineMarks)
+        : CTransform(root, nullptr, {.type3Fonts = true, .stateInCacheKey = true}), m_showsFineMarks(showsFineMarks),
           m_black(IDOMSolidColorBrush::create(root.get(), createDeviceGrayColor(root.get(), 0))),
           m_white(IDOMSolidColorBrush::create(root.get(), createDeviceGrayColor(root.get(), 1))),
           m_blackPixel(createBlackPixel(root.get())) {}
 
     Node transform(Ref<IDOMNode> node, bool& changed, bool descend, const State& state) override {
         eRole role = isFlagged(*node) ? eRole::masks : getRole(state);
-        if (makePlain(*node) && role == eRole::hides)
+        const bool isFine = m_showsFineMarks && role == eRole::hides && isTextOrLine(*node, state.matrix);
+        if ((makePlain(*node) || isFine) && role == eRole::hides)
             role = eRole::seesThrough;
         State inside = state;
         CMark mark{role, *node};
@@ -250,6 +262,7 @@ private:
         return createFromRecord<IDOMImage>(factory, classid::CDOMTrivialImage, data);
     }
 
+    const bool m_showsFineMarks;
     const shared_ptr<IDOMSolidColorBrush> m_black, m_white;
     const shared_ptr<IDOMImage> m_blackPixel;
 };
@@ -258,10 +271,10 @@ private:
 
 bool hasMaskedNode(IDOMFixedPage& page) { return containsNode(page, isFlagged); }
 
-shared_ptr<IDOMFixedPage> makeMaskPage(const shared_ptr<IDrunVexa>& root, IDOMFixedPage& page) {
+shared_ptr<IDOMFixedPage> makeMaskPage(const shared_ptr<IDrunVexa>& root, IDOMFixedPage& page, bool showsFineMarks) {
     const auto mask = staticCast<IDOMFixedPage>(page.cloneTree(root.get()));
     mask->setPageGroup(nullptr);
-    const shared_ptr<ITransform> maker = new CRCObjectSingle<CMaskMaker>(root);
+    const shared_ptr<ITransform> maker = new CRCObjectSingle<CMaskMaker>(root, showsFineMarks);
     bool changed = false;
     maker->transform(mask, changed);
     return mask;

@@ -10,7 +10,9 @@
 #include "dom/nodes/domgroup.h"
 #include "dom/nodes/dompath.h"
 #include "dom/paint/dombrush.h"
+#include "drun/domadapter/transparencycheck.h"
 
+#include <bitset>
 #include <set>
 
 using namespace DIZ;
@@ -85,6 +87,43 @@ private:
     std::vector<CDOMIntRect> m_areas;
 };
 
+// Tells roughly which parts of a page some areas touch.
+class CTouchedCells {
+public:
+    explicit CTouchedCells(const CDOMIntRect& page)
+        : m_page(page), m_cellWidth(page.width / cellsAcross + 1), m_cellHeight(page.height / cellsAcross + 1) {}
+
+    void add(const CDOMIntRect& area) {
+        const CRow columns = getColumns(area);
+        for (int32_t row = getFirstRow(area); row <= getLastRow(area); ++row)
+            m_rows[size_t(row)] |= columns;
+    }
+
+    bool overlaps(const CDOMIntRect& area) const {
+        const CRow columns = getColumns(area);
+        for (int32_t row = getFirstRow(area); row <= getLastRow(area); ++row)
+            if ((m_rows[size_t(row)] & columns).any())
+                return true;
+        return false;
+    }
+
+private:
+    static constexpr int32_t cellsAcross = 512; // On a sheet of A4 they are finer than the space between two lines.
+    using CRow = std::bitset<cellsAcross>;
+
+    int32_t getFirstRow(const CDOMIntRect& area) const { return (area.y - m_page.y) / m_cellHeight; }
+    int32_t getLastRow(const CDOMIntRect& area) const { return (getBottom(area) - 1 - m_page.y) / m_cellHeight; }
+    CRow getColumns(const CDOMIntRect& area) const {
+        const auto first = size_t((area.x - m_page.x) / m_cellWidth);
+        const auto last = size_t((getRight(area) - 1 - m_page.x) / m_cellWidth);
+        return CRow().set() >> (cellsAcross - 1 - last + first) << first;
+    }
+
+    const CDOMIntRect m_page;
+    const int32_t m_cellWidth, m_cellHeight;
+    std::vector<CRow> m_rows = std::vector<CRow>(cellsAcross);
+};
+
 // The bounds of a path leave room for the longest miter that its stroke allows. A picture of that size would take in
 // text far beside a line that has no sharp corner.
 Rect getBoundsOfInk(IEDLClassFactory* factory, const shared_ptr<IDOMNode>& node) {
@@ -98,6 +137,12 @@ Rect getBoundsOfInk(IEDLClassFactory* factory, const shared_ptr<IDOMNode>& node)
             return blunt->getBounds(true, true);
     }
     return node->getBounds(true, true);
+}
+
+// The colours of a picture that a mark overprints show only where the output has the same inks.
+bool canBeRaised(IDOMNode& node) {
+    const eDOMNodeType type = node.getNodeType();
+    return (type == eNodePath || type == eNodeGlyphs) && !overprints(node);
 }
 
 class CPlanner {
@@ -160,6 +205,8 @@ public:
     void makeItems() {
         if (m_page.isEmpty())
             return;
+        if (m_settings.restrictToAffectedAreas && m_plan.stage == m_plan.root)
+            raiseOpaqueMarks();
         CAreaGrid grid(m_page);
         for (const CRenderUnit& unit : m_plan.units)
             if (unit.chosen && !unit.area.isEmpty())
@@ -170,7 +217,7 @@ public:
         std::vector<CRenderWorkItem> items(grid.getAreas().size());
         for (auto index = uint32_t(m_plan.units.size()); index-- > 0;) {
             const CRenderUnit& unit = m_plan.units[index];
-            if (unit.area.isEmpty() || items.empty())
+            if (unit.area.isEmpty() || unit.raised || items.empty())
                 continue;
             for (const uint32_t met : grid.findOverlapping(unit.area))
                 if (unit.chosen || !items[met].units.empty())
@@ -208,6 +255,32 @@ private:
         const CDOMIntRect seen{x, y, std::min(getRight(area), getRight(m_page)) - x,
                                std::min(getBottom(area), getBottom(m_page)) - y};
         m_plan.units.push_back({node, !area.isEmpty() && seen.width > 0 && seen.height > 0 ? seen : noPixels, chosen});
+    }
+
+    // Text and lines that lie on translucent marks, and beneath none, stay sharp above the pictures.
+    void raiseOpaqueMarks() {
+        std::vector<CRenderUnit>& units = m_plan.units;
+        std::vector<bool> liesOnChosen(units.size());
+        size_t end = 0; // This is behind the last chosen unit.
+        CTouchedCells chosen(m_page), above(m_page);
+        for (size_t i = 0; i < units.size(); ++i) {
+            if (units[i].area.isEmpty())
+                continue;
+            if (units[i].chosen) {
+                chosen.add(units[i].area);
+                end = i + 1;
+            } else {
+                liesOnChosen[i] = chosen.overlaps(units[i].area);
+            }
+        }
+        for (size_t i = end; i-- > 0;) {
+            CRenderUnit& unit = units[i];
+            if (unit.area.isEmpty())
+                continue;
+            unit.raised = liesOnChosen[i] && canBeRaised(*unit.node) && !above.overlaps(unit.area);
+            if (!unit.raised)
+                above.add(unit.area);
+        }
     }
 
     void joinAllIfMany(CAreaGrid& grid) const {

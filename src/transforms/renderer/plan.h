@@ -12,6 +12,7 @@ struct CRenderUnit {
     shared_ptr<DIZ::IDOMNode> node;
     DIZ::CDOMIntRect area; // The node can touch these pixels. The area is empty when it isn't seen.
     bool chosen;
+    bool raised = false; // This opaque node moves from beneath the pictures to above them.
 };
 
 struct CRenderWorkItem {

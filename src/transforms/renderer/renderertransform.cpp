@@ -24,20 +24,61 @@ namespace {
 
 using Paths = std::vector<shared_ptr<IDOMPathNode>>;
 
+// Marked content stays with the first part of a group that is cut.
+shared_ptr<IDOMNode> copyWithoutContent(IEDLClassFactory* factory, IDOMNode& group) {
+    const shared_ptr<IDOMNode> copy = group.cloneNode(factory);
+    if (copy->getNodeType() == eNodeGroup && static_cast<IDOMGroup&>(*copy).getMarkedContentDetails())
+        static_cast<IDOMGroup&>(*copy).setMarkedContentDetails(nullptr);
+    return copy;
+}
+
 // Cuts the groups between the stage and the node in two behind the node. Gives the stage's child that ends with it.
 IDOMNode* cutBehind(IEDLClassFactory* factory, const IDOMNode& stage, IDOMNode* node) {
     for (; node->parentNode() != &stage; node = node->parentNode()) {
         if (!node->nextSibling())
             continue;
         IDOMNode& group = *node->parentNode();
-        const shared_ptr<IDOMNode> rest = group.cloneNode(factory);
-        if (rest->getNodeType() == eNodeGroup && static_cast<IDOMGroup&>(*rest).getMarkedContentDetails())
-            static_cast<IDOMGroup&>(*rest).setMarkedContentDetails(nullptr);
+        const shared_ptr<IDOMNode> rest = copyWithoutContent(factory, group);
         while (node->nextSibling())
             rest->appendChild(group.extractChild(node->getNextSibling()));
         group.parentNode()->insertChild(&group, rest, false);
     }
     return node;
+}
+
+// Moves the raised units behind this child of the stage, in copies of the groups that they lie in.
+void placeRaisedUnits(IEDLClassFactory* factory, const CRenderPlan& plan, IDOMNode* previous) {
+    const IDOMNode* lastParent = nullptr;
+    IDOMNode* copyOfParent = nullptr;
+    for (const CRenderUnit& unit : plan.units) {
+        if (!unit.raised)
+            continue;
+        IDOMNode* const parent = unit.node->parentNode();
+        const shared_ptr<IDOMNode> node = parent->extractChild(unit.node);
+        if (parent != lastParent) {
+            shared_ptr<IDOMNode> top;
+            copyOfParent = nullptr;
+            for (IDOMNode* group = parent; group != plan.stage.get(); group = group->parentNode()) {
+                const shared_ptr<IDOMNode> copy = copyWithoutContent(factory, *group);
+                if (top)
+                    copy->appendChild(top);
+                else
+                    copyOfParent = copy.get();
+                top = copy;
+            }
+            if (top) {
+                plan.stage->insertChild(previous, top, false);
+                previous = top.get();
+            }
+            lastParent = parent;
+        }
+        if (copyOfParent) {
+            copyOfParent->appendChild(node);
+        } else {
+            plan.stage->insertChild(previous, node, false);
+            previous = node.get();
+        }
+    }
 }
 
 // With `hiddenText`, the chosen nodes leave their text behind.
@@ -56,6 +97,8 @@ void rebuild(IEDLClassFactory* factory, const CRenderPlan& plan, const std::vect
             plan.stage->insertChild(previous, path, false);
             previous = path.get();
         }
+        if (i + 1 == plan.items.size())
+            placeRaisedUnits(factory, plan, previous);
     }
     for (const CRenderUnit& unit : plan.units) {
         if (!unit.chosen)

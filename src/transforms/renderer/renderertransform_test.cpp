@@ -91,12 +91,13 @@ TEST_F(RendererTransform, flattenedPagesLookTheSame) {
     const struct {
         std::string content;
         const char* marks;
+        const char* ofAffectedAreas = marks;
     } cases[] = {
         {"q /Half gs 1 0 0 rg 6 6 12 12 re f 48 6 12 12 re f Q 0 g BT /F 9 Tf 6 6 Td (top) Tj ET", "PRRT"},
         {"q 3 3 60 60 re W n q /Half gs 6 6 24 24 re f Q 0 g 12 12 24 3 re f q /Multiply gs 0 1 1 rg 18 18 24 24 re f "
          "Q "
          "0 g 0 30 72 3 re f Q",
-         "PPRP"},
+         "PPRP", "PRPP"}, // A line that nothing translucent covers comes to lie above the picture.
         {"/Plain Do", "PPRP"},
         {"/Knockout Do", "PR"},
         {"/Isolated Do", "PR"},
@@ -114,12 +115,29 @@ TEST_F(RendererTransform, flattenedPagesLookTheSame) {
             const shared_ptr<IPage> page = open(backdrop + c.content);
             const CPicture before = render(page->getContent(), 2);
             renderer->transformPage(page);
-            EXPECT_EQ(describe(page->getContent()), c.marks) << c.content;
+            EXPECT_EQ(describe(page->getContent()), restricted ? c.ofAffectedAreas : c.marks) << c.content;
             EXPECT_FALSE(renderer->checkForTransparency(page->getContent())) << c.content;
             EXPECT_FALSE(contains(page->getContent(), eNodeTransparencyGroup)) << c.content;
             EXPECT_EQ(render(page->getContent(), 2).countDifferences(before, 2), 0u) << c.content;
         }
     }
+}
+
+// On a screen that is coarser than the pictures, paper could show between letters and the picture around them.
+TEST_F(RendererTransform, textAndLinesOnTranslucentMarksHaveNoPaperAroundThem) {
+    const auto page = open("q /Half gs 0 0 1 rg 0 0 72 72 re f Q .4 w 4 48 m 70 47 l S 4 16 m 70 15 l S 4 9 66 .4 re f "
+                           "BT /F 7 Tf 4 50 Td (whole line) Tj 0 -32 Td (half beneath) Tj ET "
+                           "/Half gs 1 0 0 rg 36 6 30 20 re f");
+    renderer->setRestrictToAffectedAreas(true);
+    renderer->setResolution(600);
+    renderer->transformPage(page);
+    EXPECT_EQ(describe(page->getContent()), "PPTRPT");
+    const CPicture picture = render(page->getContent(), 1.2);
+    int lightest = 0;
+    for (uint32_t y = 2; y < picture.height - 2; ++y)
+        for (uint32_t x = 2; x < picture.width - 2; ++x)
+            lightest = std::max<int>(lightest, picture.at(x, y).at(1));
+    EXPECT_LE(lightest, 128);
 }
 
 TEST_F(RendererTransform, marksOfAnIsolatedGroupOverprintOnlyEachOther) {

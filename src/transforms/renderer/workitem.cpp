@@ -243,7 +243,7 @@ std::vector<shared_ptr<IDOMPathNode>> renderWorkItemAsImage(const CRenderContext
     IEDLClassFactory* const factory = context.root.get();
     const CRenderSettings& settings = context.settings;
     const shared_ptr<IDOMFixedPage> mask =
-        settings.restrictToAffectedAreas ? makeMaskPage(context.root, *content) : nullptr;
+        settings.restrictToAffectedAreas ? makeMaskPage(context.root, *content, true) : nullptr;
     const double stretch = double(settings.secondResolution) / settings.resolution;
     const double columnScale = std::min(1.0, std::sqrt(mostPixels / area.width / area.height / stretch));
     const double rowScale = columnScale * stretch;
