@@ -239,6 +239,20 @@ const std::string rowsAcross = " 0 10 -80 0 80 0 cm "; // an image's first row i
 const std::string inverting = "<< /TR " + ramp("1", "0") + " >>";
 const std::string helvetica = "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica /Encoding /WinAnsiEncoding >>";
 
+// Returns up to 250 characters as LZW data of 9 bits each, without the end marker.
+std::string lzwWithoutEnd(const std::string& text) {
+    constexpr size_t codeBits = 9;
+    std::string data((codeBits * (text.size() + 1) + 7) / 8, 0);
+    data[0] = '\x80'; // the code that clears the table
+    for (size_t at = codeBits; const char c : text) {
+        for (size_t bit = 0; bit < 8; ++bit)
+            if (c >> (7 - bit) & 1)
+                data[(at + bit + 1) / 8] |= char(0x80 >> (at + bit + 1) % 8);
+        at += codeBits;
+    }
+    return data;
+}
+
 // Returns the text, so many times over, as Flate data.
 std::string deflated(const std::string& text, size_t times) {
     z_stream z{};
@@ -2379,6 +2393,16 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {form(std::string("\x78\1\1\377\0\0\377", 7) + then, "/Filter /FlateDecode")},
          ".......R",
          "1 stream of"},
+        {"a form whose LZW data end within a code",
+         "/A Do",
+         {form(lzwWithoutEnd(then + " 9 9").substr(0, 32), "/Filter /LZWDecode")},
+         ".......R",
+         "1 stream of"},
+        {"one whose LZW data lack only the end marker",
+         "/A Do",
+         {form(lzwWithoutEnd(then), "/Filter /LZWDecode")},
+         ".......R",
+         ""},
         {"a form of which only the first bytes are left",
          "/A Do" + then,
          {form("\x78\1", "/Filter /FlateDecode")},
