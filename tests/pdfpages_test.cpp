@@ -1661,6 +1661,17 @@ TEST_F(PdfPages, aScreenInATurnedMaskKeepsItsTone) {
     EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / double(pixels.size()), covered / 2, 0.01);
 }
 
+// Each pixel has 5 by 5 samples. The picture's rows don't begin where rows of the mask do.
+TEST_F(PdfPages, aScreenInATurnedMaskOfOtherRowsKeepsItsTone) {
+    const Objects objects =
+        onePage("60 3 -.4 6 10 1 cm /A Do", {image(1, 24, gray + "/Mask 7 0 R", std::string(size_t{24} * 2, '0')),
+                                             image(1280, 125, "/ImageMask true /BitsPerComponent 1 /Decode [1 0]",
+                                                   std::string(size_t{1280} / 4 * 125, '6'))});
+    const std::vector<uint8_t> pixels = render(objects);
+    constexpr double covered = (60 * 6 + 3 * .4) / (80 * 10);
+    EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / double(pixels.size()), covered / 2, 0.01);
+}
+
 // Each pixel has 4,096 samples. The line rises by one of them after every 32, so it has more steps than pixels.
 TEST_F(PdfPages, aSlantedLineInTheFinestMaskIsNoScreen) {
     constexpr size_t side = 2048, thickness = 64;
