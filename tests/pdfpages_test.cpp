@@ -239,6 +239,20 @@ const std::string rowsAcross = " 0 10 -80 0 80 0 cm "; // an image's first row i
 const std::string inverting = "<< /TR " + ramp("1", "0") + " >>";
 const std::string helvetica = "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica /Encoding /WinAnsiEncoding >>";
 
+// Returns up to 250 characters as LZW data of 9 bits each, without the end marker.
+std::string lzwWithoutEnd(const std::string& text) {
+    constexpr size_t codeBits = 9;
+    std::string data((codeBits * (text.size() + 1) + 7) / 8, 0);
+    data[0] = '\x80'; // the code that clears the table
+    for (size_t at = codeBits; const char c : text) {
+        for (size_t bit = 0; bit < 8; ++bit)
+            if (c >> (7 - bit) & 1)
+                data[(at + bit + 1) / 8] |= char(0x80 >> (at + bit + 1) % 8);
+        at += codeBits;
+    }
+    return data;
+}
+
 // Returns the text, so many times over, as Flate data.
 std::string deflated(const std::string& text, size_t times) {
     z_stream z{};
@@ -1647,6 +1661,17 @@ TEST_F(PdfPages, aScreenInATurnedMaskKeepsItsTone) {
     EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / double(pixels.size()), covered / 2, 0.01);
 }
 
+// Each pixel has 5 by 5 samples. The picture's rows don't begin where rows of the mask do.
+TEST_F(PdfPages, aScreenInATurnedMaskOfOtherRowsKeepsItsTone) {
+    const Objects objects =
+        onePage("60 3 -.4 6 10 1 cm /A Do", {image(1, 24, gray + "/Mask 7 0 R", std::string(size_t{24} * 2, '0')),
+                                             image(1280, 125, "/ImageMask true /BitsPerComponent 1 /Decode [1 0]",
+                                                   std::string(size_t{1280} / 4 * 125, '6'))});
+    const std::vector<uint8_t> pixels = render(objects);
+    constexpr double covered = (60 * 6 + 3 * .4) / (80 * 10);
+    EXPECT_NEAR(double(std::ranges::count(pixels, 0)) / double(pixels.size()), covered / 2, 0.01);
+}
+
 // Each pixel has 4,096 samples. The line rises by one of them after every 32, so it has more steps than pixels.
 TEST_F(PdfPages, aSlantedLineInTheFinestMaskIsNoScreen) {
     constexpr size_t side = 2048, thickness = 64;
@@ -2379,6 +2404,16 @@ TEST_F(PdfPages, damageCostsOnlyItselfAndIsTold) {
          {form(std::string("\x78\1\1\377\0\0\377", 7) + then, "/Filter /FlateDecode")},
          ".......R",
          "1 stream of"},
+        {"a form whose LZW data end within a code",
+         "/A Do",
+         {form(lzwWithoutEnd(then + " 9 9").substr(0, 32), "/Filter /LZWDecode")},
+         ".......R",
+         "1 stream of"},
+        {"one whose LZW data lack only the end marker",
+         "/A Do",
+         {form(lzwWithoutEnd(then), "/Filter /LZWDecode")},
+         ".......R",
+         ""},
         {"a form of which only the first bytes are left",
          "/A Do" + then,
          {form("\x78\1", "/Filter /FlateDecode")},

@@ -46,6 +46,17 @@ void check(FT_Error error) {
 // The box of a glyph that is turned to the left by a quarter.
 Rect turned(const Rect& box) { return {box.y, -(box.x + box.width), box.height, box.width}; }
 
+// FreeType passes over a `glyf` table that the file's end cuts off, and takes all glyphs for blank.
+bool hasLostOutlines(FT_Face face) {
+    FT_ULong size = 0;
+    if (!FT_Load_Sfnt_Table(face, TTAG_glyf, 0, nullptr, &size) ||
+        FT_Load_Sfnt_Table(face, TTAG_loca, 0, nullptr, &size))
+        return false;
+    std::vector<FT_Byte> places(size);
+    return !FT_Load_Sfnt_Table(face, TTAG_loca, 0, places.data(), &size) &&
+           std::ranges::any_of(places, [](FT_Byte byte) { return byte != 0; });
+}
+
 // Spreads the ink by this many pixels to the right and upwards. FreeType's own way stops at eight to the right.
 CGlyphBitmap thickened(const CGlyphBitmap& plain, uint32_t right, uint32_t up) {
     CGlyphBitmap bold{
@@ -89,6 +100,7 @@ public:
                                  &m_face));
         if (m_face->num_glyphs <= 0)
             throwError(errFontProcessing);
+        m_lostOutlines = hasLostOutlines(m_face);
         m_encoding = chooseEncoding(m_face);
         for (FT_UInt cid = 0; FT_IS_CID_KEYED(m_face) && m_cids.size() < UINT16_MAX &&
                               !FT_Get_CID_From_Glyph_Index(m_face, FT_UInt(m_cids.size()), &cid);)
@@ -215,6 +227,8 @@ private:
     static constexpr FT_Int32 hintedOutline = FT_LOAD_NO_BITMAP | FT_LOAD_PEDANTIC | FT_LOAD_IGNORE_TRANSFORM;
 
     FT_Error loadGlyph(uint16_t glyph, FT_Int32 flags) {
+        if (m_lostOutlines)
+            return FT_Err_Table_Missing;
         if (m_cids.empty())
             return FT_Load_Glyph(m_face, glyph, flags);
         return glyph < m_cids.size() ? FT_Load_Glyph(m_face, m_cids[glyph], flags) : FT_Err_Invalid_Glyph_Index;
@@ -344,7 +358,7 @@ private:
     IEDLClassFactory* m_factory = nullptr;
     shared_ptr<CFreeTypeLibrary> m_library;
     std::shared_ptr<const std::vector<uint8_t>> m_data;
-    bool m_noHinting = false;
+    bool m_noHinting = false, m_lostOutlines = false;
     std::vector<uint16_t> m_cids; // by glyph, of a bare CFF font with CIDs: FreeType finds its glyphs by them
 
     std::mutex m_lock; // guards all below

@@ -99,6 +99,20 @@ TEST_F(FontTest, damagedGlyphsTakeTheBoxOfTheFont) {
     EXPECT_DOUBLE_EQ(metrics.bounds.y * -2048, box.y + box.height);
 }
 
+// FreeType takes the glyphs of a font that is cut off for blank, and their text would be missing without a word.
+TEST_F(FontTest, cutFontsHaveNoBlankOutlines) {
+    CEDLString bytes;
+    ASSERT_TRUE(
+        IInputStream::readAllToString(open("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf")->getStream(), bytes));
+    const size_t entry = bytes.find("glyf");
+    dizWriteUInt32(bytes.data() + entry + 8, uint32_t(bytes.size() - 1000), dizBigEndian);
+    const auto font = IDOMFontOpenType::create(
+        factory, IInputStream::createFromMemory(factory, bytes.data(), int64_t(bytes.size()), true, false));
+    const uint16_t glyph = library->getGlyphForUnicode(font, 0, 'A');
+    EXPECT_EQ(errorOf([&] { library->getGlyphOutline(font, 0, glyph); }), errFontProcessing);
+    EXPECT_GT(library->getGlyphMetrics(font, 0, glyph).bounds.width, 0);
+}
+
 // The second and the third are made of others, which have vertical metrics of their own.
 TEST_F(FontTest, sidewaysGlyphsStandInLine) {
     const auto font = open("/usr/share/fonts/truetype/droid/DroidSansFallbackFull.ttf");

@@ -608,11 +608,13 @@ void reduceFineMask(CPageContext& page, CImageParts& parts, const image_record& 
     });
 }
 
-// The engine gives each row of the coarser grid whole rows of the other. Where rows are few, that could be seen.
-void fitMaskRows(CPageContext& page, CImageParts& parts) {
+// The engine gives each row of the coarser grid whole rows of the other. Where rows are few, that could be seen, unless
+// they are finer than the pixels.
+void fitMaskRows(CPageContext& page, CImageParts& parts, const image_record& image) {
     constexpr int32_t fewRows = 500, enoughRows = 2000;
-    const int32_t rows = parts.height, maskRows = parts.maskHeight;
-    if (std::max(rows, maskRows) > fewRows || rows % maskRows == 0 || maskRows % rows == 0)
+    const int32_t rows = parts.height, maskRows = parts.maskHeight, most = std::max(rows, maskRows);
+    if (most > fewRows || rows % maskRows == 0 || maskRows % rows == 0 ||
+        std::hypot(image.matrix.c, image.matrix.d) * rows < most)
         return;
     const int32_t repeats = std::min(maskRows / std::gcd(rows, maskRows), enoughRows / rows);
     replaceMask(page, parts, parts.maskWidth, rows * repeats, [&](uint32_t, uint32_t height) {
@@ -869,7 +871,7 @@ CPaintTask CImages::sendImage(const IDOMImageBrush& brush, CImageParts& parts, c
     if (m_page.job_flags & dom_render && !parts.maskFitsPixels && parts.hasHardMask() && parts.hasMaskOfOtherSize()) {
         reduceFineMask(m_page, parts, image, samplesPerPixel(m_ctx));
         if (!parts.maskInterpolates) // Otherwise the engine makes smooth rows, and so many that they fit well enough.
-            fitMaskRows(m_page, parts);
+            fitMaskRows(m_page, parts, image);
     }
 
     std::optional<CSampleWriter> writer;

@@ -90,7 +90,7 @@ bool export_truetype(const tt_font& font, uint32_t glyph, exported_glyph& out) {
     out.left_bearing = font.left_bearing(glyph);
     out.origin = font.origin(glyph);
     if (data.size() < 10)
-        return data.empty();
+        return data.empty() && !font.has_lost(glyph);
     if (sbe16_at(data, 0) >= 0) {
         std::vector<tt_point> points;
         return tt_read_points(data, points);

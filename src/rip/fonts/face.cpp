@@ -417,7 +417,9 @@ bool face_program::is_cid_keyed() const { return s->cff && s->cff->top().cid_key
 bool face_program::lacks_usual_matrix() const {
     return s->cff && !s->is_sfnt && rip::lacks_usual_matrix(*s->cff, s->cff->dict_of(0));
 }
-bool face_program::is_cut_off() const { return s->type1 && s->type1->is_cut_off(); }
+bool face_program::is_cut_off() const {
+    return s->type1 ? s->type1->is_cut_off() : s->truetype && s->truetype->is_cut_off();
+}
 const char* face_program::name() const { return s->name.empty() ? nullptr : s->name.c_str(); }
 float face_program::units_per_em() const { return s->units; }
 

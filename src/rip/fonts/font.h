@@ -46,13 +46,14 @@ enum class font_type : uint8_t {
     truetype = 42,
 };
 
-// definefont makes a record (type_font) of a font dictionary. Only `layouts` and `untold_stand_in` change afterwards.
-// Each ps_value is a counted reference, or 0 where the font lacks the entry.
+// definefont makes a record (type_font) of a font dictionary. Only `layouts`, `untold_stand_in` and `damage_told`
+// change afterwards. Each ps_value is a counted reference, or 0 where the font lacks the entry.
 struct font_record : ps_object {
     rip::font_type type;
     uint8_t paint_type; // With 2, glyphs are stroked.
     bool has_wmode, vertical;
     bool untold_stand_in; // The font stands for a missing one, and the user hasn't been told yet.
+    bool damage_told;     // The user knows that the font is damaged.
     float stroke_width;
     float unit;             // One unit of the program is this long in glyph space.
     float metrics_unit;     // One unit of Metrics, Metrics2 and CDevProc is this long in glyph space.

@@ -624,6 +624,29 @@ TEST(Type1File, isOfNoUseWithFewOfItsGlyphs) {
     EXPECT_FALSE(open(head + first + "end")->is_cut_off()); // Subsets may announce more than they have.
 }
 
+// A blank has no data, and neither has a glyph behind the end of the file.
+TEST_F(FontPrograms, glyphsThatTheFileHasLostAreNotBlank) {
+    std::vector<uint8_t> data = read("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
+    const std::unique_ptr<face_program> whole(face_program::open(data));
+    constexpr size_t directory = 12, entry_size = 16, place_at = 8, kept = 100'000;
+    size_t entry = directory;
+    while (be32_at(data, entry) != sfnt_tag("glyf"))
+        entry += entry_size;
+    const font_bytes glyphs = part_of(data, be32_at(data, entry + place_at), kept);
+    const std::vector<uint8_t> first(glyphs.begin(), glyphs.end());
+    store_be_n(static_cast<uint32_t>(data.size()), &data[entry + place_at], 4, 0);
+    data.insert(data.end(), first.begin(), first.end());
+    const std::unique_ptr<face_program> cut(face_program::open(data));
+    ASSERT_TRUE(whole && cut);
+    const uint32_t blank = whole->glyph_of_unicode(nullptr, ' '), letter = whole->glyph_of_unicode(nullptr, 'a'),
+                   last = whole->glyph_count() - 1;
+    ASSERT_TRUE(cut->outline(blank) && cut->outline(letter));
+    EXPECT_EQ(cut->outline(letter)->points.size(), whole->outline(letter)->points.size());
+    EXPECT_FALSE(cut->outline(last));
+    EXPECT_TRUE(cut->is_cut_off());
+    EXPECT_FALSE(whole->is_cut_off());
+}
+
 // A blank must not show the glyph that follows it in the file.
 TEST_F(FontPrograms, glyphsInAnyOrderKeepTheirOutlines) {
     std::vector<uint8_t> data = read("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");

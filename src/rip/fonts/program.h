@@ -176,7 +176,7 @@ public:
     uint32_t glyph_of_unicode(rip_context* ctx, uint32_t character);
     bool is_sfnt() const;
     bool is_cid_keyed() const; // True when the font has CIDs.
-    bool is_cut_off() const;   // True when a Type 1 font has lost its last glyphs.
+    bool is_cut_off() const;   // True when a Type 1 or TrueType font has lost its last glyphs.
     // True when a bare CFF font with CIDs leaves out the matrix that brings its glyphs to the size of an em. Other
     // readers draw them a thousand times too large, but to_cff adds it.
     bool lacks_usual_matrix() const;

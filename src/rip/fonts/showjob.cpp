@@ -59,6 +59,13 @@ void tell_stand_in(rip_context* ctx, const text_code& c) {
     rip_report_loss(ctx, missing_font, font_text_entry(ctx, c.font, "NewSubstFontName"_n));
 }
 
+void tell_damage(rip_context* ctx, const text_code& c) {
+    const std::string_view name = font_text_entry(ctx, c.font, c.record()->by_cid() ? "CIDFontName"_n : "FontName"_n);
+    // Losses with a name are counted once by themselves.
+    if (const bool is_told = std::exchange(c.record()->damage_told, true); !is_told || !name.empty())
+        rip_report_loss(ctx, loss_damaged_glyphs, name);
+}
+
 struct job_frame {
     std::unique_ptr<show_job> job;
 
@@ -284,7 +291,7 @@ rip_status show_job::add_program_glyph(const text_code& c) {
         tell_stand_in(ctx, c);
     const glyph_layout layout = layout_of(ctx, c);
     if (layout.is_damaged && c.glyph != 0 && purpose != show_purpose::measure)
-        rip_report_loss(ctx, loss_damaged_glyphs, font_text_entry(ctx, c.font, "FontName"_n));
+        tell_damage(ctx, c);
     const device_point from = pen_of_glyph();
     const device_point origin = from + device_point{c.matrix.tx, c.matrix.ty} + layout.device_offset(c);
     const device_point by = step(device_advance(c, layout));

@@ -91,11 +91,11 @@ void clear_slots(dict_entry* entries, uint32_t slots) {
 // The first entries lie in the dictionary's own block.
 dict_entry* own_entries(ps_dict* dict) { return reinterpret_cast<dict_entry*>(dict + 1); }
 
-// Moves the entries into a table of another size; removed ones vanish.
-rip_status resize(rip_context* ctx, ps_dict* dict, uint32_t capacity) {
+// Moves the entries into a table of another size; removed ones vanish. More entries may be about to follow.
+rip_status resize(rip_context* ctx, ps_dict* dict, uint32_t capacity, uint32_t more = 0) {
     if (dict->count > UINT32_MAX / 8)
         return rip_status::limitcheck;
-    uint32_t old_slots = dict->mask + 1, slots = slots_for(capacity, dict->count);
+    uint32_t old_slots = dict->mask + 1, slots = slots_for(capacity, dict->count + more);
     auto* entries = mem_new_array<dict_entry>(ctx, slots);
     if (!entries)
         return rip_status::VMerror;
@@ -234,9 +234,10 @@ rip_status ps_dict_copy_into(rip_context* ctx, const ps_dict* source, ps_dict* t
         return rip_status::ok;
     RETURN_IF_FAILED(ps_spend_on_items(ctx, uint64_t{4} * source->capacity));
     // Entries come in the order of their hashes. In a table that grew with them they would all crowd at its beginning.
-    if (target->count == 0 && source->count > target->capacity) {
+    const uint32_t capacity = source->count > target->capacity ? std::bit_ceil(source->count) : target->capacity;
+    if (target->count == 0 && slots_for(capacity, source->count) > target->mask + 1) {
         RETURN_IF_FAILED(vm_dict_prepare_write(ctx, target));
-        RETURN_IF_FAILED(resize(ctx, target, std::bit_ceil(source->count)));
+        RETURN_IF_FAILED(resize(ctx, target, capacity, source->count));
     }
     for (const dict_entry& entry : *source)
         if (entry.used())

@@ -46,38 +46,35 @@ IDOMNode* cutBehind(IEDLClassFactory* factory, const IDOMNode& stage, IDOMNode* 
     return node;
 }
 
-// Moves the raised units behind this child of the stage, in copies of the groups that they lie in.
+// Moves the raised units behind this child of the stage, in copies of the groups that they lie in. Neighbours share
+// these copies: a group may have thousands of marks and a clip that takes long to draw.
 void placeRaisedUnits(IEDLClassFactory* factory, const CRenderPlan& plan, IDOMNode* previous) {
-    const IDOMNode* lastParent = nullptr;
-    IDOMNode* copyOfParent = nullptr;
+    struct CCopiedGroup {
+        const IDOMNode* group;
+        IDOMNode* copy;
+    };
+    std::vector<CCopiedGroup> copies; // These lie around the last node, the outermost first.
+    const auto place = [&](const shared_ptr<IDOMNode>& node) {
+        if (!copies.empty())
+            return copies.back().copy->appendChild(node);
+        plan.stage->insertChild(previous, node, false);
+        previous = node.get();
+    };
     for (const CRenderUnit& unit : plan.units) {
         if (!unit.raised)
             continue;
-        IDOMNode* const parent = unit.node->parentNode();
-        const shared_ptr<IDOMNode> node = parent->extractChild(unit.node);
-        if (parent != lastParent) {
-            shared_ptr<IDOMNode> top;
-            copyOfParent = nullptr;
-            for (IDOMNode* group = parent; group != plan.stage.get(); group = group->parentNode()) {
-                const shared_ptr<IDOMNode> copy = copyWithoutContent(factory, *group);
-                if (top)
-                    copy->appendChild(top);
-                else
-                    copyOfParent = copy.get();
-                top = copy;
-            }
-            if (top) {
-                plan.stage->insertChild(previous, top, false);
-                previous = top.get();
-            }
-            lastParent = parent;
+        std::vector<IDOMNode*> groups;
+        for (IDOMNode* group = unit.node->parentNode(); group != plan.stage.get(); group = group->parentNode())
+            groups.push_back(group);
+        std::ranges::reverse(groups);
+        const auto [firstLeft, firstEntered] = std::ranges::mismatch(copies, groups, {}, &CCopiedGroup::group);
+        copies.erase(firstLeft, copies.end());
+        for (IDOMNode* const group : std::span(firstEntered, groups.end())) {
+            const shared_ptr<IDOMNode> copy = copyWithoutContent(factory, *group);
+            place(copy);
+            copies.push_back({group, copy.get()});
         }
-        if (copyOfParent) {
-            copyOfParent->appendChild(node);
-        } else {
-            plan.stage->insertChild(previous, node, false);
-            previous = node.get();
-        }
+        place(unit.node->parentNode()->extractChild(unit.node));
     }
 }
 

@@ -140,6 +140,25 @@ TEST_F(RendererTransform, textAndLinesOnTranslucentMarksHaveNoPaperAroundThem) {
     EXPECT_LE(lightest, 128);
 }
 
+// The outline of a map has thousands of corners, and each label may have a clip of its own within it.
+TEST_F(RendererTransform, labelsOnTranslucentMarksGoOnSharingAClip) {
+    std::string labels;
+    for (const char* line : {"12", "24", "36", "48"})
+        labels += CEDLString("q 9 ") + line + " 30 9 re W n BT /F 7 Tf 9 " + line + " Td (label) Tj ET Q 9 " + line +
+                  " 30 1 re f ";
+    const auto page = open("q 3 3 60 60 re W n q /Half gs 6 6 54 54 re f Q " + labels + "Q /Half gs 66 66 3 3 re f");
+    renderer->setRestrictToAffectedAreas(true);
+    renderer->transformPage(page);
+    EXPECT_EQ(describe(page->getContent()), "RRTPTPTPTP");
+    uint32_t outlines = 0;
+    containsNode(*page->getContent(), [&](IDOMNode& node) {
+        const auto clip = node.getNodeType() == eNodeGroup ? static_cast<IDOMGroup&>(node).getClip() : nullptr;
+        outlines += clip && std::abs(clip->getBounds(true).height - 60) < 1;
+        return false;
+    });
+    EXPECT_LE(outlines, 3u);
+}
+
 TEST_F(RendererTransform, marksOfAnIsolatedGroupOverprintOnlyEachOther) {
     const auto cmyk = IDOMColorSpaceDeviceCMYK::create(factory);
     const std::string form = "/Subtype/Form/BBox[0 0 72 72]",

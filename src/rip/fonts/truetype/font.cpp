@@ -109,6 +109,7 @@ std::unique_ptr<tt_font> tt_font::open(font_bytes data, int font, tt_glyph_sourc
             f.lengths.push_back(empty || next == sorted.end() ? 0 : *next - at);
         }
     }
+    f.cut_off = !offsets.empty() && f.sfnt.is_cut_off(sfnt_tag("glyf")) && std::ranges::max(offsets) > f.glyf.size();
     return made;
 }
 
@@ -118,9 +119,14 @@ tt_spacing tt_font::spacing(uint32_t glyph) const {
     return {metrics.advance(glyph), metrics.left_bearing(glyph)};
 }
 
+namespace {
+
+constexpr size_t header_size = 10;
+
+} // namespace
+
 // Some writers store a blank glyph as a few zeros, and not as nothing or as a whole header.
 font_bytes tt_font::glyph_data(uint32_t glyph) const {
-    constexpr size_t header_size = 10;
     const font_bytes data = stored_data(glyph);
     return data.size() < header_size && sbe16_at(data, 0) == 0 ? font_bytes() : data;
 }
@@ -130,14 +136,26 @@ font_bytes tt_font::stored_data(uint32_t glyph) const {
         return {};
     if (const auto given = source ? source->data_of(glyph) : std::nullopt)
         return *given;
+    const range place = place_of(glyph);
+    return part_of(glyf, place.at, place.length);
+}
+
+bool tt_font::has_lost(uint32_t glyph) const {
+    if (!cut_off || glyph >= glyphs || (source && source->data_of(glyph)))
+        return false;
+    const range place = place_of(glyph);
+    return place.length && place.at + header_size > glyf.size();
+}
+
+tt_font::range tt_font::place_of(uint32_t glyph) const {
     if (loca.size() < (size_t{glyph} + 1) * (long_loca ? 4 : 2))
         return {};
     const auto offset = [&](size_t i) { return long_loca ? be32_at(loca, i * 4) : be16_at(loca, i * 2) * 2; };
     const uint32_t at = offset(glyph);
     if (!lengths.empty())
-        return part_of(glyf, at, lengths[glyph]);
+        return {at, lengths[glyph]};
     const bool last = loca.size() < (size_t{glyph} + 2) * (long_loca ? 4 : 2);
-    return part_of(glyf, at, last ? SIZE_MAX : offset(size_t{glyph} + 1) - at);
+    return {at, last ? SIZE_MAX : offset(size_t{glyph} + 1) - at};
 }
 
 bool tt_read_points(font_bytes glyph, std::vector<tt_point>& points, font_bytes* instructions) {
@@ -233,8 +251,8 @@ int32_t scaled(float factor, int32_t x, float other, int32_t y) {
 // Assembles a glyph's points; `left` bounds the parts of glyphs that refer to each other again and again.
 bool assemble(const tt_font& font, uint32_t glyph, std::vector<tt_point>& points, int level, int& left) {
     const font_bytes data = font.glyph_data(glyph);
-    if (data.size() < 10)
-        return data.empty();
+    if (data.size() < header_size)
+        return data.empty() && !font.has_lost(glyph);
     if (sbe16_at(data, 0) >= 0)
         return tt_read_points(data, points);
     std::vector<tt_component> parts;

@@ -47,6 +47,9 @@ public:
     int32_t left_bearing(uint32_t glyph) const { return spacing(glyph).left_bearing; }
     int32_t origin(uint32_t glyph) const;        // Returns the x at which the glyph's side bearing puts its origin.
     font_bytes glyph_data(uint32_t glyph) const; // The data is empty for a blank glyph.
+    // True when the file ends before the glyph's data. Its data is empty, but the glyph isn't blank.
+    bool has_lost(uint32_t glyph) const;
+    bool is_cut_off() const { return cut_off; } // True when the last glyphs are lost.
 
     // Draws the unhinted outline in font units. Returns false if the glyph is damaged.
     bool draw(uint32_t glyph, glyph_shape& out);
@@ -59,6 +62,10 @@ public:
 
 private:
     tt_spacing spacing(uint32_t glyph) const;
+    struct range {
+        size_t at, length;
+    };
+    range place_of(uint32_t glyph) const; // in `glyf`
     font_bytes stored_data(uint32_t glyph) const;
 
     tt_glyph_source* source = nullptr;
@@ -66,7 +73,7 @@ private:
     sfnt_metrics metrics;
     font_bytes glyf, loca;
     uint32_t glyphs = 0;
-    bool long_loca = false;
+    bool long_loca = false, cut_off = false;
     std::vector<uint32_t> lengths; // The glyphs' lengths are kept only where `loca` is out of order.
     std::vector<tt_point> points;  // These belong to the glyph that is being drawn.
 };

@@ -1267,6 +1267,8 @@ bool tt_hinter::load_parts(font_bytes data, int level) {
 }
 
 bool tt_hinter::load(uint32_t number, int level) {
+    if (font.has_lost(number))
+        return false;
     const font_bytes data = font.glyph_data(number);
     const int32_t left = data.empty() ? 0 : sbe16_at(data, 2) - font.left_bearing(number);
     const tt_vector design[4] = {{left, 0}, {left + static_cast<int32_t>(font.advance(number)), 0}, {}, {}};

@@ -85,6 +85,11 @@ bool sfnt_file::has_checksum(uint32_t tag) const {
     return sum == checksum(tag);
 }
 
+bool sfnt_file::is_cut_off(uint32_t tag) const {
+    const auto found = std::ranges::find(rows, tag, &row::tag);
+    return found != rows.end() && size_t{found->offset} + found->length > data.size();
+}
+
 const cmap_entry* sfnt_file::find_cmap(uint32_t platform, uint32_t encoding) const {
     for (const cmap_entry& e : maps)
         if (e.platform == platform && e.encoding == encoding)

@@ -50,6 +50,7 @@ public:
     font_bytes table(uint32_t tag) const;  // Returns as much of a table as is there, which may be nothing.
     uint32_t checksum(uint32_t tag) const; // Returns the checksum that the directory claims.
     bool has_checksum(uint32_t tag) const; // True when the table's bytes really have that checksum.
+    bool is_cut_off(uint32_t tag) const;   // True when the file ends before the table does.
     bool has(uint32_t tag) const { return !table(tag).empty(); }
     std::vector<uint32_t> tags() const;
     std::span<const cmap_entry> cmaps() const { return maps; }

@@ -40,8 +40,10 @@ public:
             if (made == room.size())
                 return file_step::ready;
             while (held < width) {
-                if (file_step got = input(ctx); got != file_step::ready)
+                if (file_step got = input(ctx); got != file_step::ready) {
+                    cut_short = got == file_step::end && ends_within_code();
                     return got;
+                }
                 uint32_t byte = *source()->ptr;
                 source()->take(1);
                 bits = params.low_bit_first ? bits | byte << held : bits << 8 | byte;
@@ -99,6 +101,8 @@ public:
     }
 
 private:
+    // Some writers leave out the end marker, but they fill the last byte with zeros.
+    bool ends_within_code() const { return held >= 8 || (bits & ((1U << held) - 1)) != 0; }
     void clear() {
         next = clear_code + 2;
         width = static_cast<unsigned>(params.unit_length) + 1;
