@@ -147,6 +147,25 @@ inline void mix_plane(uint16_t* __restrict colour, const uint16_t* __restrict ma
         colour[i] = blend_mix(colour[i], mark[i], share[i]);
 }
 
+// Thin lines cover a pixel or two of each row, and preparing vectors would take longer than these do.
+void cover_few_pixels(const blend_layout& layout, const blend_target& t, const blend_source& s, int n) {
+    const auto whole = [](float v) { return static_cast<uint16_t>(static_cast<int32_t>(v + 0.5F)); }; // in range
+    const auto both = [](float a, float before) { return before + a - before * a; };
+    for (int i = 0; i < n; ++i) {
+        const float a = s.alpha[i] * unit;
+        uint16_t share = s.alpha[i]; // the mark's part of the colour
+        if (share && t.alpha[i] != blend_one) {
+            const float result = both(a, t.alpha[i] * unit);
+            share = whole(a / result * one);
+            t.alpha[i] = whole(result * one);
+        }
+        if (t.group_alpha)
+            t.group_alpha[i] = whole(both(a, t.group_alpha[i] * unit) * one);
+        for (int c = 0; c < layout.count; ++c)
+            t.plane(c)[i] = blend_mix(t.plane(c)[i], s.colour[c][i], share);
+    }
+}
+
 // Marks that just cover what is there: most of them.
 VEXA_VECTOR_CLONES void cover_pixels(const blend_layout& layout, const blend_target& t, const blend_source& s, int n) {
     const auto is_opaque = [](const uint16_t* all_of, int count) {
@@ -208,7 +227,7 @@ VEXA_VECTOR_CLONES [[gnu::flatten]] void blend_pixels(const blend_layout& layout
                                                       const blend_source& s, int n) {
     if (s.mode == blend_mode::normal && !t.knockout && !t.shape &&
         std::all_of(s.colour, s.colour + layout.count, [](const uint16_t* c) { return c; }))
-        return cover_pixels(layout, t, s, n);
+        return n <= blend_few ? cover_few_pixels(layout, t, s, n) : cover_pixels(layout, t, s, n);
     // The result is (kept * what is there + first * what the group started from + fresh * the mark): parts of 1.
     // Without a knockout it is (1 - fresh) * what is there + fresh * the mark.
     row kept, first, fresh, below; // below: alpha of the backdrop that the mark is blended with

@@ -13,6 +13,7 @@
 namespace rip {
 
 inline constexpr int blend_run = 256; // At most this many pixels are composited at once.
+inline constexpr int blend_few = 4;   // Up to this many are cheaper one by one than as vectors.
 inline constexpr uint16_t blend_one = 65535;
 
 // The layout tells what the channels of a group stand for.

@@ -1483,7 +1483,7 @@ void compositor::flat_run(int32_t x0, int32_t x1, int32_t y) {
     uint16_t own[blend_run];
     each_tile_run(x0, x1, [&](int32_t x, int32_t n) {
         const int32_t before = x & (vector - 1), whole = (before + n + vector - 1) / vector * vector;
-        if (extends && whole != n) {
+        if (extends && whole != n && n > blend_few) {
             std::memset(own, 0, static_cast<size_t>(whole) * sizeof *own);
             std::memcpy(own + before, flat_alphas, static_cast<size_t>(n) * sizeof *own);
             source.alpha = own;
