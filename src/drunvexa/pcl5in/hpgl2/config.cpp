@@ -205,6 +205,9 @@ void plotSize(CPlotter& plotter) {
     };
     const std::optional<double> x = plotter.scanner.readNumber(), y = plotter.scanner.readNumber();
     plotter.state.asksForLargerSheet = isLonger(x, width) || isLonger(y, height);
+    plotter.state.plotSize.reset();
+    if (x && y)
+        plotter.state.plotSize = {*y, *x};
 }
 
 // Serves commands of a plotter's machinery. They have rows because drivers leave out semicolons: of "ECRO90" the C

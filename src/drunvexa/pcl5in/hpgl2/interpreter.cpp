@@ -4,6 +4,7 @@
 #include "controller/text/ascii.h"
 #include "drunvexa/pcl5in/dispatch.h"
 #include "drunvexa/pcl5in/hpgl2/painting.h"
+#include "drunvexa/pcl5in/raster.h"
 #include "drunvexa/pcl5in/units.h"
 
 namespace DrunVexa::pcl5::hpgl2 {
@@ -73,10 +74,18 @@ enum class eExit { none, endOfData, withinCommand, behindSetting, toPcl, toPclAt
 bool isOddAndPositive(double value) { return int32_t(value) % 2 == 1; }
 
 // The input stands behind the escape byte. Other sequences than these are read as HP-GL/2.
-eExit scanEscape(CScanner& scanner) {
+eExit scanEscape(CPlotter& plotter) {
+    CScanner& scanner = plotter.scanner;
     CJobReader& input = scanner.getInput();
     if (input.skipText("E") || input.skipText("e"))
         return eExit::reset;
+    if (input.skipText("*t")) { // Drivers give the resolution of a plotter's next image behind the last page's end.
+        PCL5ParamValue resolution;
+        resolution.real = resolution.integer = scanner.readInt().value_or(0);
+        if (input.skipText("R"))
+            pcl5_set_raster_resolution(plotter.context, resolution);
+        return eExit::none;
+    }
     if (!input.skipText("%"))
         return eExit::none;
     const double value = scanner.readNumber().value_or(0);
@@ -123,7 +132,7 @@ eExit runCommands(CPlotter& plotter) {
         if (c == CJobReader::endOfData)
             return endPlot(plotter, last);
         if (c == escape) {
-            if (const eExit exit = scanEscape(plotter.scanner); exit != eExit::none)
+            if (const eExit exit = scanEscape(plotter); exit != eExit::none)
                 return exit;
         } else if (c == '"') {
             skipString(input);
@@ -179,7 +188,11 @@ void hpgl2_run(PCL5Context& context, bool penTakesCursor) {
             context.endOfPlot = context.jobReader.tell();
     }
 
-    if (exit == eExit::toPclAtPen) {
+    const bool startsWithImage = exit == eExit::toPclAtPen && !context.device.pageHasMarks();
+    if (const auto size = startsWithImage ? std::exchange(plotter.state.plotSize, {}) : std::nullopt) {
+        constexpr double decipoints = unitsPerInch / plotterUnitsPerInch / unitsPerDecipoint;
+        pcl5_begin_sheet_of_roll(context, {size->x * decipoints, size->y * decipoints});
+    } else if (exit == eExit::toPclAtPen) {
         pcl5_set_cursor(context, pcl5_transform_point(plotter.state.pen, plotter.getToDevice(), cursorToDevice));
         context.state.cursor.isExplicit = true;
     } else if (exit == eExit::toNextPage) {

@@ -167,6 +167,20 @@ TEST_F(Hpgl2Plots, aPlotThatIsLargerThanItsSheetIsTold) {
     }
 }
 
+// Drivers leave the pen at the origin, which is the foot of a printer's page, but the head of a plotter's sheet.
+TEST_F(Hpgl2Plots, rasterImagesForPlottersLieOnTheSheetThatTheyAskFor) {
+    const std::string image =
+        "\033*t75R\033%0BBP5,1PS2032,1016PUPA0,0\033%1A\033*r8s1A" + withData("*b", "\xFF") + "\033*rB\033E\033%0BPG;";
+    const std::string header = "@PJL SET PAPERWIDTH=720\n@PJL SET PAPERLENGTH=1440\n";
+    for (const std::string& job : {image + image, pjlJob(header, "HPGL2", image)}) {
+        for (const auto& content : pagesOf(job)) {
+            EXPECT_NEAR(content->getWidth(), 96, 0.5);
+            EXPECT_NEAR(content->getHeight(), 192, 0.5);
+            EXPECT_EQ(countInk(render(content, 75. / 96)), 8u);
+        }
+    }
+}
+
 // A pen that is only lowered leaves a dot of almost no width, also as the last thing that a plot does.
 TEST_F(Hpgl2Plots, aLastDotStaysOnItsPage) {
     const std::string dot = "PW5.08;PU50,50;PD;\033%0A";
