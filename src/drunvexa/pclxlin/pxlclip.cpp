@@ -30,10 +30,8 @@ CPxlPath getClipOutline(CPxlParser& parser, const CPxlClipItem& clip) {
     IEDLClassFactory* factory = parser.getFactory();
     const auto resolution = float(std::clamp(parser.session.unitsPerInch.x, coarsestGrid, finestGrid));
     const shared_ptr<IDOMShape> area = IDOMShape::create(factory, getPageRect(parser), resolution);
-    for (const CPxlClipItem* item = &clip; item; item = item->outer.get()) {
-        if (item->path.hasCurrentPoint())
-            area->intersectWith(item->path.makeGeometry(factory, item->fillRule)->getShape(factory, {}, resolution));
-    }
+    for (const CPxlClipItem* item = &clip; item; item = item->outer.get())
+        area->intersectWith(item->path.makeGeometry(factory, item->fillRule)->getShape(factory, {}, resolution));
     CPxlPath outline;
     if (area->isEmpty())
         return outline;
@@ -44,24 +42,32 @@ CPxlPath getClipOutline(CPxlParser& parser, const CPxlClipItem& clip) {
     return outline;
 }
 
+// Nothing lies within an empty path. Drivers set one for marks that can't be seen, and send these all the same.
+CPxlPath makeInterior(const CPxlPath& path) {
+    if (path.hasSegments())
+        return path;
+    CPxlPath besideThePage;
+    besideThePage.addRectangle({-2, -2}, {-1, -1}, Matrix());
+    return besideThePage;
+}
+
 // Makes one item of all, for jobs that intersect the clip again and again.
 void joinClipItems(CPxlParser& parser, CPxlGraphicsState& state) {
-    CPxlClipItem joined{nullptr, 0, getClipOutline(parser, *state.clip), eFillNonZero};
-    if (!joined.path.hasCurrentPoint()) // an empty path would clip nothing instead of everything
-        joined.path.addRectangle({-2, -2}, {-1, -1}, Matrix());
-    state.clip = std::make_shared<const CPxlClipItem>(std::move(joined));
+    state.clip = std::make_shared<const CPxlClipItem>(
+        CPxlClipItem{nullptr, 0, makeInterior(getClipOutline(parser, *state.clip)), eFillNonZero});
 }
 
 void intersectClip(CPxlParser& parser, const CPxlPath& path, bool exterior) {
     CPxlGraphicsState& state = parser.state();
     if (state.clip && state.clip->depth + 1 == mostClipItems)
         joinClipItems(parser, state);
-    CPxlClipItem item{state.clip, state.clip ? state.clip->depth + 1 : 0, path, state.clipRule};
+    CPxlClipItem item{state.clip, state.clip ? state.clip->depth + 1 : 0, {}, state.clipRule};
     if (exterior) {
         const Rect page = getPageRect(parser);
-        item.path = {};
         item.path.addRectangle({}, {page.width, page.height}, Matrix());
         item.path.addPath(path);
+    } else {
+        item.path = makeInterior(path);
     }
     state.clip = std::make_shared<const CPxlClipItem>(std::move(item));
     state.path.restart();

@@ -100,12 +100,9 @@ IDOMNode& CPxlPaintTarget::getPaintTarget(const CPxlGraphicsState& state) {
     IDOMNode* target = m_openClips.empty() ? m_page.get() : m_openClips.back().group;
     for (auto next = unopened.rbegin(); next != unopened.rend(); ++next) {
         const CPxlClipItem& clip = **next;
-        // A path that never had a point clips nothing.
-        if (clip.path.hasCurrentPoint()) {
-            const auto group = IDOMGroup::create(m_factory, Matrix(), clip.path.makeGeometry(m_factory, clip.fillRule));
-            target->appendChild(group);
-            target = group.get();
-        }
+        const auto group = IDOMGroup::create(m_factory, Matrix(), clip.path.makeGeometry(m_factory, clip.fillRule));
+        target->appendChild(group);
+        target = group.get();
         m_openClips.push_back({*next, target});
     }
     return *target;

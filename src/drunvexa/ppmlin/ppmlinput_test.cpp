@@ -206,8 +206,8 @@ TEST_F(PPMLInput, occurrencesAndResourcesHoldWithinTheirScope) {
         size_t level;
         const char *scope, *corners;
     } cases[] = {
-        {0, "", "rrrrrrrr"},         {1, "Global", "rrrr...."}, {2, "", "rr......"},     {3, "Page", "r......."},
-        {3, "document", "rr......"}, {3, "Job", "rrrr...."},    {2, "PPML", "rrrrrrrr"},
+        {0, "", "rrrrrrrr"},         {1, "", "rrrr...."},    {2, "", "rr......"},     {3, "Page", "r......."},
+        {3, "document", "rr......"}, {3, "Job", "rrrr...."}, {2, "PPML", "rrrrrrrr"}, {1, "Global", "rrrrrrrr"},
     };
     const std::string required = element("REQUIRED_RESOURCES", "", element("SUPPLIED_RESOURCE_REF", "Name='a'"));
     for (const auto& c : cases) {

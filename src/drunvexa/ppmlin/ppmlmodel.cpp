@@ -360,7 +360,7 @@ bool isDeclaredLatin1(std::string_view beginning) {
 
 eScope parseScope(std::string_view text) {
     const std::string lower = toLower(text);
-    if (lower == "ppml")
+    if (lower == "ppml" || lower == "global") // Nothing is kept for later packages.
         return eScopePPML;
     if (lower == "job")
         return eScopeJob;

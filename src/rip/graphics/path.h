@@ -171,7 +171,7 @@ float path_flatness(const rip_context* ctx);
 ps_owner<rip_path*> path_flattened(rip_context* ctx, const rip_path* path, float flatness);
 // Returns a path in which what lies outside the box and its margin has become lines along the edges, so that it fills
 // the same pixels inside. Curves that reach beyond become lines, which are closer by the factor `detail` than the
-// state's flatness asks. Returns null when memory is short.
+// state's flatness asks; with more than 1, their parts inside stay curves. Returns null when memory is short.
 ps_owner<rip_path*> path_clip_to_box(rip_context* ctx, const rip_path* path, const device_box& box, bool close_open,
                                      float detail = 1);
 // Not all readers of a written document cope with points millions of pixels away. If the path has some, `near` becomes

@@ -33,7 +33,9 @@ struct Path : GraphicsTest {
 TEST_F(Path, cutToABoxFillsTheSameInsideIt) {
     for (int round = 0; round < 300; ++round) {
         buildRandom();
-        const ps_owner cut = path_clip_to_box(ctx, ctx->gs->path, {5, 25, 8, 28}, true);
+        const bool halvesCurves = round % 2;
+        const float detail = halvesCurves ? 1.01F : 1;
+        const ps_owner cut = path_clip_to_box(ctx, ctx->gs->path, {5, 25, 8, 28}, true, detail);
         ASSERT_TRUE(cut);
         for (uint32_t i = 0; i < cut->count; ++i) {
             const path_slot& s = cut->slots[i];
@@ -45,10 +47,12 @@ TEST_F(Path, cutToABoxFillsTheSameInsideIt) {
             region *a = regionOf(ctx->gs->path, rule), *b = regionOf(cut, rule);
             region* inside_a = region_intersect(ctx, a, box, region_result::owned);
             region* inside_b = region_intersect(ctx, b, box, region_result::owned);
-            // A line that is cut is computed anew: one pixel may fall on its other side.
+            // A line that is cut is computed anew: one pixel may fall on its other side. The halves of a curve have
+            // many.
+            const uint32_t most = halvesCurves ? 12 : 2;
             region* less = region_subtract(ctx, inside_a, inside_b, region_result::owned);
             region* more = region_subtract(ctx, inside_b, inside_a, region_result::owned);
-            EXPECT_TRUE(less->x_count <= 2 && more->x_count <= 2)
+            EXPECT_TRUE(less->x_count <= most && more->x_count <= most)
                 << picture(inside_a, 30, 30) << picture(inside_b, 30, 30);
             for (region* r : {a, b, inside_a, inside_b, less, more})
                 ps_unref(ctx, r);
@@ -64,6 +68,15 @@ TEST_F(Path, cutToABoxKeepsTheCurvesInsideIt) {
     ASSERT_TRUE(cut);
     EXPECT_EQ(std::vector(cut->ops, cut->ops + cut->count),
               (std::vector{path_op::curve, path_op::curve, path_op::close, path_op::line}));
+}
+
+// As fine lines, a few kilobytes of such curves became gigabytes.
+TEST_F(Path, curvesThatLeaveTheBoxTakeLittleRoom) {
+    build("m 0 0 c 1e7 0 0 1e7 600 600 c -1e7 0 0 1e7 0 0");
+    const ps_owner cut = path_clip_to_box(ctx, ctx->gs->path, {-1e5, 1e5, -1e5, 1e5}, false, 16);
+    ASSERT_TRUE(cut);
+    EXPECT_EQ(cut->ops[0], path_op::curve);
+    EXPECT_LT(cut->count, 200U);
 }
 
 TEST_F(Path, aQuadrilateralEnclosesAllSubpathsOrNone) {

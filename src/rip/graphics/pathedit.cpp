@@ -218,6 +218,7 @@ struct slab_cutter : path_builder {
     device_box box;
     bool across;
     float flatness;
+    int halvings; // A curve across the edge may be halved so often to find the parts that can stay curves.
     std::optional<device_point> left_at, entered_at;
 
     float low() const { return across ? box.y0 : box.x0; }
@@ -257,22 +258,28 @@ struct slab_cutter : path_builder {
         }
         return a == b || segment(path_op::line, a, b);
     }
-    // Only a curve that lies wholly inside stays one.
     bool curve(device_point a, device_point c1, device_point c2, device_point b) {
+        return part({a, c1, c2, b}, halvings);
+    }
+    // Only what lies wholly inside stays a curve.
+    bool part(const cubic& whole, int halvings_left) {
         const auto bounds = [](const cubic& c) {
             const auto [x0, x1] = std::minmax({c.p0.x, c.c1.x, c.c2.x, c.p3.x});
             const auto [y0, y1] = std::minmax({c.p0.y, c.c1.y, c.c2.y, c.p3.y});
             return device_box{x0, x1, y0, y1};
         };
-        const device_box all = bounds({a, c1, c2, b});
+        const device_box all = bounds(whole);
         if (all.x0 >= box.x0 && all.x1 <= box.x1 && all.y0 >= box.y0 && all.y1 <= box.y1)
-            return whole_curve(a, c1, c2, b);
+            return whole_curve(whole.p0, whole.c1, whole.c2, whole.p3);
         const auto reaches_box = [this, bounds](const cubic& c) {
             const device_box part = bounds(c);
             return !(part.x0 > box.x1 || part.x1 < box.x0 || part.y0 > box.y1 || part.y1 < box.y0);
         };
+        if (halvings_left > 0 && reaches_box(whole))
+            return part(curve_subdivide(whole, 0, 0.5F), halvings_left - 1) &&
+                   part(curve_subdivide(whole, 0.5F, 1), halvings_left - 1);
         const auto add = [this](device_point from, device_point to) { return line(from, to); };
-        return curve_flatten({a, c1, c2, b}, flatness, add, reaches_box);
+        return curve_flatten(whole, flatness, add, reaches_box);
     }
     bool close(device_point a, device_point b) {
         if (!line(a, b))
@@ -291,11 +298,11 @@ struct slab_cutter : path_builder {
 };
 
 ps_owner<rip_path*> cut(rip_context* ctx, const rip_path* source, const device_box& box, bool across, bool close_open,
-                        float flatness) {
+                        float flatness, int halvings) {
     ps_owner path = path_new(ctx, source->count);
     if (!path)
         return path;
-    slab_cutter cutter{{ctx, path}, box, across, flatness, {}, {}};
+    slab_cutter cutter{{ctx, path}, box, across, flatness, halvings, {}, {}};
     if (!path_walk(source, close_open ? open_subpaths::close : open_subpaths::stay_open, cutter))
         return {};
     return path;
@@ -307,11 +314,12 @@ ps_owner<rip_path*> path_clip_to_box(rip_context* ctx, const rip_path* source, c
                                      float detail) {
     constexpr float margin = 2;
     const float flatness = ctx->gs->flatness / detail;
+    const int halvings = detail > 1 ? 10 : 0; // Fine lines would take a hundred times the room of the curves.
     const device_box wide{box.x0 - margin, box.x1 + margin, box.y0 - margin, box.y1 + margin};
-    const ps_owner between = cut(ctx, source, wide, false, close_open, flatness);
+    const ps_owner between = cut(ctx, source, wide, false, close_open, flatness, halvings);
     if (!between)
         return {};
-    ps_owner path = cut(ctx, between, wide, true, close_open, flatness);
+    ps_owner path = cut(ctx, between, wide, true, close_open, flatness, halvings);
     if (!path)
         return path;
     if (path_is_rect(path) || !(source->flags & path_box_valid)) {
