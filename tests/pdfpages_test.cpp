@@ -2944,17 +2944,23 @@ TEST_F(PdfPages, decodingTakesTheWorkOfItsCompression) {
     EXPECT_EQ(told, "");
 }
 
-// Each pixel takes as long as the program is.
+// Each pixel takes as long as the program is. But programs work on many pixels at once, so those that a page may need
+// are drawn.
 TEST_F(PdfPages, shadingsWithLongProgramsEnd) {
-    std::string program = "{ mul", shadings;
+    std::string program = "{ mul";
     for (int i = 0; i < 300; ++i)
         program += " dup mul sqrt";
-    for (int i = 0; i < 30; ++i)
-        shadings += "/A sh ";
-    const Objects page =
-        onePage(shadings, {"<< /ShadingType 1 /ColorSpace /DeviceRGB /Matrix [80 0 0 10 0 0] /Function 7 0 R >>",
-                           stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1 0 1 0 1]", program + " dup dup }")});
-    expectTooMuchWork(page, "");
+    const auto page = [&program](int shadings) {
+        std::string marks;
+        for (int i = 0; i < shadings; ++i)
+            marks += "/A sh ";
+        return onePage(marks,
+                       {"<< /ShadingType 1 /ColorSpace /DeviceRGB /Matrix [80 0 0 10 0 0] /Function 7 0 R >>",
+                        stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1 0 1 0 1]", program + " dup dup }")});
+    };
+    expectTooMuchWork(page(400), "");
+    const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
+    EXPECT_NO_THROW(render(page(30)));
 }
 
 // Each shows the next one twice in each of its cells, which takes no longer than their pixels do.

@@ -587,7 +587,12 @@ public:
         return m_data.program;
     }
 
-    uint64_t getWork() const override { return 20 + (m_isLong ? 0 : 6 * m_program->size()); }
+    // A compiled program works on many points at once.
+    uint64_t getWork() const override {
+        if (m_isLong)
+            return 20;
+        return 20 + (m_compiled ? m_program->size() / 2 : 6 * m_program->size());
+    }
 
     using IDOMFunction::evaluate;
     void evaluate(const float* inputs, float* outputs) override { evaluateSamples(1, inputs, outputs); }
@@ -685,8 +690,8 @@ private:
     }
 
     void runProgram(uint32_t count, const float* inputs, float* outputs, bool* failed) const {
-        constexpr uint64_t workPerElement = 2;
-        platform::work_scope::count(uint64_t{count} * m_program->size() * workPerElement);
+        const uint64_t perPoint = m_compiled ? m_program->size() / 2 : 2 * m_program->size();
+        platform::work_scope::count(count * perPoint);
         if (m_compiled)
             m_compiled->run(count, inputs, outputs, failed);
         else
