@@ -156,6 +156,8 @@ TEST_F(Hpgl2Plots, aPlotThatIsLargerThanItsSheetIsTold) {
                                         {"PS8400;PD100,100;", false},
                                         {"PS11880,8400;PD100,100;", true},
                                         {"PS11880,8400;PA0,0;\033%0A\033*r1A\033*b1W\377\033*rB", false},
+                                        {"PS11880,8400;PA0,0;\033%1A\033*r1A\033*b1W\377\033*rB", false},
+                                        {"PS16800,11880;PA0,0;\033%1A\033*r1A\033*b1W\377\033*rB", true},
                                         {"PD100,55000;", false},
                                         {"PA0,55000;PD100,55000;", true},
                                         {"PA100,-5000;RR100,100;", true}}) {
