@@ -9,6 +9,7 @@
 #include "dom/documents/domtarget.h"
 
 #include <filesystem>
+#include <unistd.h>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -110,8 +111,9 @@ TEST_F(OutputOfPDF, aTargetThatCannotBeOpenedTellsWhy) {
 // The file gives way to one that no program can read, as if its disk had failed.
 TEST_F(OutputOfPDF, aFileThatCannotBeReadIsNoDamagedFile) {
     open(onePage);
-    const std::filesystem::path path = std::filesystem::path(testing::TempDir()) / "unreadable";
-    const std::filesystem::path copy = std::filesystem::path(testing::TempDir()) / "incomplete";
+    const std::string folder = testing::TempDir(), process = std::to_string(getpid());
+    const std::filesystem::path path = folder + "vexa_unreadable_" + process;
+    const std::filesystem::path copy = folder + "vexa_incomplete_" + process;
     for (const eFormat format : {eFormatPDF, eFormatXPS})
         for (const auto& monitor : {shared_ptr<IProgressMonitor>(), IProgressMonitor::create(nullptr)}) {
             IOutput::create(root, format)->writeAssembly(m_assembly, path.string());
