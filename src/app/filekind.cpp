@@ -30,7 +30,30 @@ constexpr CFileKind kinds[] = {
     {"<", "a web page or XML file", nullptr},
 };
 
+// A print job's header names the language of what follows.
+constexpr CFileKind jobKinds[] = {
+    {"PCLXL", "a print job in PCL XL", ".prn or .pxl"},
+    {"PCL", "a print job in PCL5", ".prn or .pcl"},
+    {"POSTSCRIPT", "a print job in PostScript", ".prn or .ps"},
+    {"PDF", "a print job with a PDF file", ".prn or .pdf"},
+};
+
+const CFileKind* findJobKind(string_view content) {
+    std::string header(content);
+    std::ranges::transform(header, header.begin(), [](unsigned char c) { return char(std::toupper(c)); });
+    constexpr string_view setting = "ENTER LANGUAGE";
+    const size_t end = header.find(setting);
+    if (end == header.npos)
+        return nullptr;
+    const size_t language = std::min(header.find_first_not_of(" =", end + setting.size()), header.size());
+    const auto* const found = std::ranges::find_if(
+        jobKinds, [&](const CFileKind& kind) { return string_view(header).substr(language).starts_with(kind.start); });
+    return found == std::end(jobKinds) ? nullptr : found;
+}
+
 const CFileKind* findKind(string_view content) {
+    if (const CFileKind* const job = findJobKind(content))
+        return job;
     // A PDF file may have other bytes before its header, and text may have a byte order mark or blanks. But a package
     // may hold a PDF file.
     if (!content.starts_with("PK\3\4") && content.find(kinds[0].start) != content.npos)

@@ -126,6 +126,9 @@ TEST(FileKind, isToldWhereTheNameIsWrong) {
         {"a.zip", "PK\3\4 a.pdf %PDF-1.4", ""},
         {"a.xps", "\n <html>", " begins like a web page or XML file, which can't be read"},
         {"a.pxl", "\x1b%-12345X@PJL", ""},
+        {"a.pxl", "\x1b%-12345X@PJL ENTER LANGUAGE=PCLXL\n", ""},
+        {"a.pcl", "\x1b%-12345X@PJL enter language = PCLXL\n",
+         " begins like a print job in PCL XL: its name should end in .prn or .pxl"},
         {"a.zip", "", " is empty"},
     };
     for (const auto& c : cases) {

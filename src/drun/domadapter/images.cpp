@@ -353,6 +353,7 @@ shared_ptr<IDOMImage> averageScreen(rip_context* ctx, CPageContext& page, const 
             if (stencil)
                 filters.push_back(IDOMImageChannelSelectorFilter::create(
                     page.factory, IDOMImageChannelSelectorFilter::eColorChannels, 0));
+            filters.push_back(IDOMImageDeindexerFilter::create(page.factory));
             filters.push_back(IDOMImageDownsamplerFilter::create(
                 page.factory, x, y, IDOMImageDownsamplerFilter::eAverage, stencil, false, true));
             return IDOMCachedImage::create(

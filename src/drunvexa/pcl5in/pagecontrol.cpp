@@ -154,20 +154,6 @@ void pcl5_set_custom_page_length(PCL5Context& context, const PCL5ParamValue& val
     setCustomSize(context, &Pcl5PageSetup::customHeight, value.integer);
 }
 
-void pcl5_begin_sheet_of_roll(PCL5Context& context, const Point& size) {
-    const bool isPossible = std::min(size.x, size.y) >= 1 && std::max(size.x, size.y) <= longestCustomSide;
-    if (isPossible && !context.config.startsInHpgl2) {
-        startPageLayout(context, [&](Pcl5PageSetup& setup) {
-            setup.pageSize = pageSizeCustom;
-            setup.customWidth = int32_t(std::lround(size.x));
-            setup.customHeight = int32_t(std::lround(size.y));
-        });
-    }
-    const PageCtrlInfo& page = context.page();
-    pcl5_set_cursor(context, {0, double(page.format.offset - page.topMargin)});
-    context.state.cursor.isExplicit = true;
-}
-
 void pcl5_set_orientation(PCL5Context& context, const PCL5ParamValue& value) {
     const auto orientation = eOrientation(value.integer);
     if (orientation < eOrientation::portrait || orientation > eOrientation::reverseLandscape ||

@@ -77,11 +77,6 @@ void pcl5_set_media_type(PCL5Context& context, const CEDLString& name);
 // Measures the same text area in another print direction.
 void pcl5_rotate_page_info(PageCtrlInfo& page, int32_t printDirection);
 
-// Prepares an empty page for the raster image that a driver sends to a plotter. It begins at the sheet's top, where the
-// plotter has its origin, within an equal margin on all sides. The size, in decipoints, counts unless the job's header
-// has chosen the sheet.
-void pcl5_begin_sheet_of_roll(PCL5Context& context, const Point& size);
-
 PCL5Handler pcl5_set_page_size;
 PCL5Handler pcl5_set_page_length;
 PCL5Handler pcl5_set_custom_page_width;

@@ -1,6 +1,8 @@
 #include "drunvexa/pcl5in/rasterstart.h"
 
+#include "controller/losses.h"
 #include "drunvexa/pcl5in/context.h"
+#include "drunvexa/pcl5in/hpgl2/painting.h"
 #include "drunvexa/pcl5in/units.h"
 
 #include <bit>
@@ -122,9 +124,50 @@ void openArea(PCL5Context& context, uint32_t width, uint32_t height, const Matri
     context.device.beginImage(image, imageToCursor);
 }
 
+// Drivers ask a plotter for the size of a plot that is one raster image. Where that is larger than the sheet, and the
+// job's header has chosen none, the image gets a sheet with room for it.
+void findPlaceOnPlotter(PCL5Context& context) {
+    const std::optional<Point> plotSize = std::exchange(context.state.hpgl2_state.plotSize, {});
+    if (!plotSize || context.device.pageHasMarks())
+        return;
+    // A pen that gives the cursor its place is at the foot of a printer's page, but at the head of a plotter's sheet.
+    const PageCtrlInfo& page = context.page();
+    Point cursor = context.state.cursor.position;
+    if (cursor.y >= page.textLength)
+        cursor.y = page.format.offset - page.topMargin;
+
+    constexpr double slack = 6;
+    const auto isLargerThanSheet = [&](const Point& size) {
+        const Pcl5Sheet& sheet = context.device.getSheet();
+        return size.x > sheet.width + slack || size.y > sheet.height + slack;
+    };
+    // Some plots are measured without the margins around them.
+    const RasterGraphicsInfo& info = context.mpe().rast_info;
+    const auto withMargins = [&](double side, double start, std::optional<uint32_t> pixels) {
+        constexpr double widestMargins = 72;
+        const double end = start / unitsPerPoint + pixels.value_or(0) * 72. / info.resolution;
+        return std::clamp(end, side, side + widestMargins);
+    };
+    const Point size{withMargins(plotSize->x, page.format.offset + cursor.x, info.sizes.sourceWidth),
+                     withMargins(plotSize->y, page.topMargin + cursor.y, info.sizes.sourceHeight)};
+    constexpr double longestSide = longestCustomSide / 10;
+    if (context.config.pageSetup.pageSize != pageSizeCustom && isLargerThanSheet(size) &&
+        std::max(size.x, size.y) <= longestSide) {
+        Pcl5PageSetup setup = pcl5_get_page_setup(context);
+        setup.pageSize = pageSizeCustom;
+        setup.customWidth = int32_t(std::lround(size.x * 10));
+        setup.customHeight = int32_t(std::lround(size.y * 10));
+        pcl5_set_page_device(context, setup);
+    }
+    if (isLargerThanSheet(*plotSize))
+        DIZ::reportLoss(hpgl2::lossOfPlot);
+    pcl5_set_cursor(context, cursor);
+}
+
 } // namespace
 
 void pcl5_start_raster_graphics(PCL5Context& context, const RasterStart& start) {
+    findPlaceOnPlotter(context);
     RasterGraphicsInfo& info = context.mpe().rast_info;
     RasterSizes& sizes = info.sizes;
     if (sizes.sourceWidth == 0u || sizes.sourceHeight == 0u)

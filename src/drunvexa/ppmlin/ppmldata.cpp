@@ -56,7 +56,8 @@ CPackage::CPackage(const shared_ptr<IDrunVexa>& root, const shared_ptr<IRAInputS
     }
     size_t candidates = 0;
     for (const CEDLString& name : m_zip->getEntryNames()) {
-        if (name.find(".ppml") != CEDLString::npos) {
+        // Archives made on a Mac may have a shadow of each file, with its attributes.
+        if (name.find(".ppml") != CEDLString::npos && !name.starts_with("__MACOSX/")) {
             m_documentName = name;
             ++candidates;
         }

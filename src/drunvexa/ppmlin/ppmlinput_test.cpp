@@ -492,6 +492,7 @@ TEST_F(PPMLInput, badPackagesAreRefused) {
     EXPECT_EQ(errorOf(zipOf({{"job.ppml", xml}, {"old.ppml.bak", xml}})), badFile);
     EXPECT_EQ(errorOf(package(xml.substr(0, xml.find("<PAGE ") + 4))), badFile);
     EXPECT_EQ(open(package("<other/>"))->getNumDocuments(), 0u);
+    EXPECT_EQ(errorOf(zipOf({{"job.ppml", xml}, {"__MACOSX/._job.ppml", "attributes"}})), "");
 }
 
 TEST_F(PPMLInput, damagedDocumentsShowWhatStandsBeforeTheDamage) {

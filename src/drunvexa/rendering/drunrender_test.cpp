@@ -814,29 +814,34 @@ TEST_F(Renderer, anAlphaFinerThanThePixelsIsAveraged) {
     }
 }
 
-// Each pixel has a whole dot of the screen and a whole hole. What the image has beneath the holes must not show.
+// Each pixel has a whole dot of the screen and a whole hole. What the image has beneath the holes must not show, nor
+// what a palette has between the colours of a dot.
 TEST_F(Renderer, aPictureWithAScreenAsHardMaskKeepsItsTone) {
     const shared_ptr<IDOMColorSpace> gray = IDOMColorSpaceDeviceGray::create(root.get());
-    constexpr uint32_t pixels = 20, dot = 3, samples = pixels * 2 * dot;
-    shared_ptr<IImageFrameWriter> writer;
-    const auto image = IDOMRawImage::create(root.get(), writer, gray, samples, samples, 8, 96, 96, eECMask);
-    for (uint32_t y = 0; y < samples; ++y) {
-        std::vector<uint8_t> row;
-        for (uint32_t x = 0; x < samples; ++x) {
-            const bool shows = (x / dot + y / dot) % 2 != 0;
-            row.insert(row.end(), {uint8_t(shows ? 0 : 100), uint8_t(shows ? 255 : 0)});
+    const shared_ptr<IDOMColorSpace> indexed = IDOMColorSpaceIndexed::createFromTable(root.get(), gray, {0, 100, 0});
+    constexpr uint32_t pixels = 20, dot = 4, samples = pixels * 2 * dot;
+    for (const auto& [space, otherBlack] : {std::pair(gray, uint8_t(0)), std::pair(indexed, uint8_t(2))}) {
+        shared_ptr<IImageFrameWriter> writer;
+        const auto image = IDOMRawImage::create(root.get(), writer, space, samples, samples, 8, 96, 96, eECMask);
+        for (uint32_t y = 0; y < samples; ++y) {
+            std::vector<uint8_t> row;
+            for (uint32_t x = 0; x < samples; ++x) {
+                const bool shows = (x / dot + y / dot) % 2 != 0;
+                const uint8_t black = x % 2 ? otherBlack : 0, hidden = space == gray ? 100 : 1;
+                row.insert(row.end(), {shows ? black : hidden, uint8_t(shows ? 255 : 0)});
+            }
+            writer->writeScanLine(row.data(), row.size());
         }
-        writer->writeScanLine(row.data(), row.size());
+        writer->flush();
+        const Rect area{0, 0, pixels, pixels};
+        page = IDOMFixedPage::create(root.get(), pixels, pixels);
+        page->appendChild(IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromRect(root.get(), area),
+                                               IDOMImageBrush::create(root.get(), image, emptyRect, area)));
+        const std::string drawn = render(gray, area, pixels, pixels)[0];
+        const auto black = std::ranges::count(drawn, '0');
+        EXPECT_NEAR(double(black) / (pixels * pixels), 0.5, 0.05) << drawn;
+        EXPECT_EQ(std::ranges::count(drawn, '5') + black, pixels * pixels) << drawn;
     }
-    writer->flush();
-    const Rect area{0, 0, pixels, pixels};
-    page = IDOMFixedPage::create(root.get(), pixels, pixels);
-    page->appendChild(IDOMPathNode::create(root.get(), IDOMPathGeometry::createFromRect(root.get(), area),
-                                           IDOMImageBrush::create(root.get(), image, emptyRect, area)));
-    const std::string drawn = render(gray, area, pixels, pixels)[0];
-    const auto black = std::ranges::count(drawn, '0');
-    EXPECT_NEAR(double(black) / (pixels * pixels), 0.5, 0.05) << drawn;
-    EXPECT_EQ(std::ranges::count(drawn, '5') + black, pixels * pixels) << drawn;
 }
 
 // Where edges are hard, a shape has the same pixels with any brush, and none is half covered.

@@ -207,7 +207,7 @@ void plotSize(CPlotter& plotter) {
     plotter.state.asksForLargerSheet = isLonger(x, width) || isLonger(y, height);
     plotter.state.plotSize.reset();
     if (x && y)
-        plotter.state.plotSize = {*y, *x};
+        plotter.state.plotSize = {*y * 72 / plotterUnitsPerInch, *x * 72 / plotterUnitsPerInch};
 }
 
 // Serves commands of a plotter's machinery. They have rows because drivers leave out semicolons: of "ECRO90" the C

@@ -188,15 +188,7 @@ void hpgl2_run(PCL5Context& context, bool penTakesCursor) {
             context.endOfPlot = context.jobReader.tell();
     }
 
-    const bool startsWithImage = exit == eExit::toPclAtPen && !context.device.pageHasMarks();
-    if (const auto size = startsWithImage ? std::exchange(plotter.state.plotSize, {}) : std::nullopt) {
-        constexpr double decipoints = unitsPerInch / plotterUnitsPerInch / unitsPerDecipoint;
-        pcl5_begin_sheet_of_roll(context, {size->x * decipoints, size->y * decipoints});
-        constexpr double points = 72 / plotterUnitsPerInch, slack = 6;
-        const Pcl5Sheet& sheet = context.device.getSheet();
-        if (size->x * points > sheet.width + slack || size->y * points > sheet.height + slack)
-            DIZ::reportLoss(lossOfPlot);
-    } else if (exit == eExit::toPclAtPen) {
+    if (exit == eExit::toPclAtPen) {
         pcl5_set_cursor(context, pcl5_transform_point(plotter.state.pen, plotter.getToDevice(), cursorToDevice));
         context.state.cursor.isExplicit = true;
     } else if (exit == eExit::toNextPage) {

@@ -157,7 +157,7 @@ TEST_F(Hpgl2Plots, aPlotThatIsLargerThanItsSheetIsTold) {
                                         {"PS11880,8400;PD100,100;", true},
                                         {"PS11880,8400;PA0,0;\033%0A\033*r1A\033*b1W\377\033*rB", false},
                                         {"PS11880,8400;PA0,0;\033%1A\033*r1A\033*b1W\377\033*rB", false},
-                                        {"PS16800,11880;PA0,0;\033%1A\033*r1A\033*b1W\377\033*rB", true},
+                                        {"PS16800,11880;PA0,0;\033%1A\033*r1A\033*b1W\377\033*rB", false},
                                         {"PD100,55000;", false},
                                         {"PA0,55000;PD100,55000;", true},
                                         {"PA100,-5000;RR100,100;", true}}) {
@@ -169,18 +169,29 @@ TEST_F(Hpgl2Plots, aPlotThatIsLargerThanItsSheetIsTold) {
     }
 }
 
-// Drivers leave the pen at the origin, which is the foot of a printer's page, but the head of a plotter's sheet.
-TEST_F(Hpgl2Plots, rasterImagesForPlottersLieOnTheSheetThatTheyAskFor) {
-    const std::string image =
-        "\033*t75R\033%0BBP5,1PS2032,1016PUPA0,0\033%1A\033*r8s1A" + withData("*b", "\xFF") + "\033*rB\033E\033%0BPG;";
-    const std::string header = "@PJL SET PAPERWIDTH=720\n@PJL SET PAPERLENGTH=1440\n";
-    for (const std::string& job : {image + image, pjlJob(header, "HPGL2", image)}) {
+// Drivers leave the pen at the origin, which is the foot of a printer's page, but the head of a plotter's sheet. Others
+// leave the cursor alone.
+TEST_F(Hpgl2Plots, rasterImagesForPlottersHaveASheetWithRoomForThem) {
+    const std::string setup = "\033*t75R\033%0BBP5,1PS16256,12192PUPA0,0\033%",
+                      image = "A\033*r8s1A" + withData("*b", "\xFF") + "\033*rB\033E\033%0BPG;",
+                      atPen = setup + "1" + image, atCursor = setup + "0" + image;
+    const std::string header = "@PJL SET PAPERWIDTH=8640\n@PJL SET PAPERLENGTH=11520\n";
+    for (const std::string& job :
+         {atPen + atPen, atCursor, pjlJob("", "HPGL2", atCursor), pjlJob(header, "HPGL2", atPen)}) {
         for (const auto& content : pagesOf(job)) {
-            EXPECT_NEAR(content->getWidth(), 96, 0.5);
-            EXPECT_NEAR(content->getHeight(), 192, 0.5);
+            EXPECT_NEAR(content->getWidth(), 12 * 96, 0.5);
+            EXPECT_NEAR(content->getHeight(), 16 * 96, 0.5);
             EXPECT_EQ(countInk(render(content, 75. / 96)), 8u);
         }
     }
+}
+
+TEST_F(Hpgl2Plots, rasterImagesThatAreLargerThanTheSheetOfTheirHeaderAreTold) {
+    CLossReport losses;
+    const CLossScope scope(&losses);
+    pagesOf(pjlJob("@PJL SET PAPERWIDTH=5953\n@PJL SET PAPERLENGTH=8419\n", "HPGL2",
+                   "PS16256,12192;\033%0A\033*r1A" + withData("*b", "\xFF")));
+    EXPECT_FALSE(losses.isEmpty());
 }
 
 // A pen that is only lowered leaves a dot of almost no width, also as the last thing that a plot does.
