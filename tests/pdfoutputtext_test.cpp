@@ -315,7 +315,8 @@ TEST_F(PDFOutputText, unpublishedGlyphNamesTellCharacters) {
     const std::pair<const char*, const char*> cases[] = {{"/angbracketleft", "⟨c⟨ "},
                                                          {"/ThaiCharacterKoKai", "กcก "},
                                                          {"/ThaiCharacterMaiHan_akatLeft", "ัcั "},
-                                                         {"/harpoonleftright", "⇌c⇌ "}};
+                                                         {"/harpoonleftright", "⇌c⇌ "},
+                                                         {"/arrowhookleft", "↪c↪ "}};
     for (const auto& [name, words] : cases) {
         std::string file = documentOf({"BT /D 10 Tf 9 9 Td (aca) Tj ET"});
         file.replace(file.find("/a /b /c]"), 2, name).replace(file.find("/a 14 0 R"), 2, name);

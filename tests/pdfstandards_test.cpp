@@ -151,6 +151,18 @@ TEST_F(PDFStandards, archivesShowNoGlyphThatStandsForMissingOnes) {
     }
 }
 
+// Validators compare the name in a font's metadata with that in its dictionary.
+TEST_F(PDFStandards, fontMetadataHasNamesInAnyScript) {
+    const Source source{
+        .content = "BT /T 2 Tf (a) Tj ET",
+        .page = "/Resources << /Font << /T 6 0 R >> >>",
+        .objects = {"<< /Type /Font /Subtype /TrueType /BaseFont /#E6#98#8E /FirstChar 97 /LastChar 97 /Widths [602] "
+                    "/Encoding /WinAnsiEncoding /FontDescriptor << /Flags 32 /FontFile2 7 0 R >> >>",
+                    stream("", platform::read_bytes("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf"))},
+    };
+    EXPECT_HAS(write(source, {{"preset", "PDF/A-1b"}}).bytes, "明</rdf:li></rdf:Alt></dc:title>");
+}
+
 // The document has two names for the font's glyph, so it is written twice.
 TEST_F(PDFStandards, widthsOfArchivesAreThoseOfTheirFonts) {
     rip::cff_build font;

@@ -141,12 +141,15 @@ void findPlaceOnPlotter(PCL5Context& context) {
         const Pcl5Sheet& sheet = context.device.getSheet();
         return size.x > sheet.width + slack || size.y > sheet.height + slack;
     };
+    // Some plots are measured without the margins around them.
     const RasterGraphicsInfo& info = context.mpe().rast_info;
-    const auto getEnd = [&](double start, std::optional<uint32_t> pixels) {
-        return start / unitsPerPoint + pixels.value_or(0) * 72. / info.resolution;
+    const auto withMargins = [&](double side, double start, std::optional<uint32_t> pixels) {
+        constexpr double widestMargins = 72;
+        const double end = start / unitsPerPoint + pixels.value_or(0) * 72. / info.resolution;
+        return std::clamp(end, side, side + widestMargins);
     };
-    const Point size{std::max(plotSize->x, getEnd(page.format.offset + cursor.x, info.sizes.sourceWidth)),
-                     std::max(plotSize->y, getEnd(page.topMargin + cursor.y, info.sizes.sourceHeight))};
+    const Point size{withMargins(plotSize->x, page.format.offset + cursor.x, info.sizes.sourceWidth),
+                     withMargins(plotSize->y, page.topMargin + cursor.y, info.sizes.sourceHeight)};
     constexpr double longestSide = longestCustomSide / 10;
     if (context.config.pageSetup.pageSize != pageSizeCustom && isLargerThanSheet(size) &&
         std::max(size.x, size.y) <= longestSide) {

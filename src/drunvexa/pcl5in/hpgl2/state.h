@@ -170,7 +170,7 @@ struct HPGL2PrintState {
     bool isLost = false;     // The pen is out of all range, until an absolute move.
     bool dotPending = false; // The pen was lowered and hasn't moved since.
     bool asksForLargerSheet = false;
-    std::optional<Point> plotSize; // In points, until the next raster image has its place. Its height is the length.
+    std::optional<Point> plotSize; // In points, with the length as y, until the next raster image has its place.
     HPGL2PolygonBuffer polygon;
     std::array<PatternBitmapPtr, rasterFillCount> rasterFills;
 };

@@ -1,6 +1,7 @@
 // The embedded font programs: CFF for charstrings of any origin, and TrueType.
 #include "rip/distiller/text/fonts.h"
 
+#include "rip/distiller/writer/serialise.h"
 #include "rip/fonts/cff/flatten.h"
 
 #include <algorithm>
@@ -174,12 +175,15 @@ byte_buffer cid_set(const dist_face& face) {
     return bits;
 }
 
-// The bytes are taken for Latin-1.
+// Bytes that are no UTF-8 are taken for Latin-1.
 std::string xml_escaped(std::string_view text) {
+    const bool is_utf8 = dist_valid_utf8(text) == text;
     std::string out;
     for (char c : text) {
         const auto byte = static_cast<uint8_t>(c);
-        if (byte >= 0x80 || std::string_view("\t\n\r\"&'<>").find(c) != std::string_view::npos) {
+        if (is_utf8 && byte >= 0x80) {
+            out += c;
+        } else if (byte >= 0x80 || std::string_view("\t\n\r\"&'<>").find(c) != std::string_view::npos) {
             char reference[8];
             std::snprintf(reference, sizeof reference, "&#x%02X;", byte);
             out += reference;
