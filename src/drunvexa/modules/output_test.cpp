@@ -9,6 +9,8 @@
 #include "dom/documents/domtarget.h"
 
 #include <filesystem>
+#include <string>
+#include <unistd.h>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -110,8 +112,8 @@ TEST_F(OutputOfPDF, aTargetThatCannotBeOpenedTellsWhy) {
 // The file gives way to one that no program can read, as if its disk had failed.
 TEST_F(OutputOfPDF, aFileThatCannotBeReadIsNoDamagedFile) {
     open(onePage);
-    const std::filesystem::path path = std::filesystem::path(testing::TempDir()) / "unreadable";
-    const std::filesystem::path copy = std::filesystem::path(testing::TempDir()) / "incomplete";
+    const std::string own = testing::TempDir() + "vexa_" + std::to_string(getpid());
+    const std::filesystem::path path = own + "_unreadable", copy = own + "_incomplete";
     for (const eFormat format : {eFormatPDF, eFormatXPS})
         for (const auto& monitor : {shared_ptr<IProgressMonitor>(), IProgressMonitor::create(nullptr)}) {
             IOutput::create(root, format)->writeAssembly(m_assembly, path.string());
