@@ -907,6 +907,9 @@ TEST_F(PDFStandards, privateDataOfArchivesHasADate) {
         EXPECT_HAS(write(dated, {{"preset", "PDF/A-1b"}}).text(), "/PieceInfo");
         EXPECT_LACKS(write(undated, {{"preset", "PDF/A-1b"}}).text(), "/PieceInfo");
     }
+    Source bare = inForm(date);
+    bare.objects[0].erase(bare.objects[0].find(data), data.size());
+    EXPECT_LACKS(write(bare, {{"preset", "PDF/A-1b"}}).text(), "/LastModified");
 }
 
 TEST_F(PDFStandards, associatedFilesFollowTheEmbeddedOnes) {

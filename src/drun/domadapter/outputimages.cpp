@@ -159,9 +159,11 @@ shared_ptr<DrunVexa::IPDFObject> getPermittedEntries(const shared_ptr<DrunVexa::
     if (jobFlags & (dom_pdf_a | dom_pdf_x)) {
         for (const char* forbidden : {"OPI", "Ref", "Subtype2", "PS"})
             leaveOut(forbidden);
-        // An application's private data is valid only with the date of its last change.
-        if (entries && !entries->get("LastModified"))
-            leaveOut("PieceInfo");
+        // An application's private data is valid only with the date of its last change, and to some validators that
+        // date only with the data.
+        if (entries && !(entries->get("LastModified") && entries->get("PieceInfo")))
+            for (const char* unpaired : {"LastModified", "PieceInfo"})
+                leaveOut(unpaired);
     }
     return entries && entries->getLength() > 0 ? entries : nullptr;
 }
