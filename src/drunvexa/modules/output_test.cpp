@@ -128,8 +128,9 @@ static void makeUnreadable(const std::filesystem::path& path) {
 
 TEST_F(OutputOfPDF, aFileThatCannotBeReadIsNoDamagedFile) {
     open(onePage);
-    const std::filesystem::path path = std::filesystem::path(testing::TempDir()) / "unreadable";
-    const std::filesystem::path copy = std::filesystem::path(testing::TempDir()) / "incomplete";
+    const std::string folder = testing::TempDir(), process = std::to_string(getpid());
+    const std::filesystem::path path = folder + "vexa_unreadable_" + process;
+    const std::filesystem::path copy = folder + "vexa_incomplete_" + process;
     for (const eFormat format : {eFormatPDF, eFormatXPS})
         for (const auto& monitor : {shared_ptr<IProgressMonitor>(), IProgressMonitor::create(nullptr)}) {
             IOutput::create(root, format)->writeAssembly(m_assembly, path.string());
