@@ -110,11 +110,14 @@ TEST_F(FileTest, pendingFilesOverwriteWhatTheyCantReplace) {
     EXPECT_EQ(chmod((folder + "/deep").c_str(), 0755), 0);
 }
 
-TEST_F(FileTest, pendingFilesHeedThePermissionsOfWhatTheyReplace) {
+TEST_F(FileTest, pendingFilesHeedTheOwnerAndThePermissionsOfWhatTheyReplace) {
     const std::string path = folder + "/output";
     file old;
     ASSERT_TRUE(old.open(path, open_write | open_create) && old.close());
     ASSERT_EQ(chmod(path.c_str(), 0600) | chmod(folder.c_str(), 0777), 0);
+    const bool is_root = geteuid() == 0; // Root may write everywhere, and give files away.
+    const uid_t owner = is_root ? 65534 : geteuid();
+    ASSERT_EQ(chown(path.c_str(), owner, is_root ? 65533 : gid_t(-1)), 0);
     {
         pending_file pending;
         EXPECT_TRUE(pending.create(path) && pending.publish());
@@ -122,9 +125,10 @@ TEST_F(FileTest, pendingFilesHeedThePermissionsOfWhatTheyReplace) {
     struct stat state = {};
     EXPECT_EQ(stat(path.c_str(), &state), 0);
     EXPECT_EQ(state.st_mode & 0777, 0600u);
+    EXPECT_EQ(state.st_uid, owner);
+    EXPECT_EQ(state.st_gid, is_root ? 65533 : getegid());
 
     ASSERT_EQ(chmod(path.c_str(), 0444), 0);
-    const bool is_root = geteuid() == 0; // Root may write everywhere.
     ASSERT_EQ(is_root ? seteuid(65534) : 0, 0);
     pending_file refused;
     EXPECT_FALSE(refused.create(path));

@@ -13,6 +13,7 @@
 #include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
+#include <tuple>
 #include <unistd.h>
 #include <utility>
 #include <vector>
@@ -187,8 +188,12 @@ bool pending_file::create_in(const std::string& folder) {
 bool pending_file::publish() {
     if (!m_overwrites) {
         struct stat replaced;
-        if (stat(m_name.c_str(), &replaced) == 0 && S_ISREG(replaced.st_mode))
+        if (stat(m_name.c_str(), &replaced) == 0 && S_ISREG(replaced.st_mode)) {
+            // What root replaces stays its owner's. Others may only keep a group that they belong to.
+            if (chown(m_path.c_str(), replaced.st_uid, replaced.st_gid) != 0)
+                std::ignore = chown(m_path.c_str(), uid_t(-1), replaced.st_gid);
             chmod(m_path.c_str(), replaced.st_mode & 0777);
+        }
         if (m_nameless >= 0 ? add_name_replacing(m_path, m_name) : rename_file(m_path, m_name)) {
             forget_path();
             return true;

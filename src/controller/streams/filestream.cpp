@@ -33,8 +33,24 @@ public:
         if (const int error = readError)
             throwError(errRead, repairUtf8(path + ": " + platform::system_error_text(error)));
     }
-    void noteOpening() {
-        std::call_once(m_opened, [this] { m_isKnown = platform::get_file_info(path, m_atFirst); });
+    // Streams that are open at the same time share the file. So a document is read to its end also when meanwhile the
+    // name was removed or given to another file.
+    std::shared_ptr<const platform::file> openFile() {
+        const std::scoped_lock lock(m_opening);
+        if (std::shared_ptr<const platform::file> file = m_file.lock())
+            return file;
+        const auto file = std::make_shared<platform::file>();
+        if (!file->open(path, platform::open_read)) {
+            CEDLString reason = platform::system_error_text(errno);
+            throwError(errOpenForRead, repairUtf8("open() failed attempting to open \"" + path + "\": " + reason));
+        }
+        if (!file->seek(0))
+            throwError(errOpenForRead,
+                       repairUtf8("\"" + path + "\" is a pipe, but only a file can be read in any order"));
+        if (!m_isKnown)
+            m_isKnown = platform::get_file_info(path, m_atFirst);
+        m_file = file;
+        return file;
     }
     bool hasChanged() const override {
         platform::file_info now;
@@ -46,7 +62,8 @@ public:
     std::atomic<int> readError = 0; // This is the errno of a read that has failed.
 
 private:
-    std::once_flag m_opened;
+    std::mutex m_opening;
+    std::weak_ptr<const platform::file> m_file; // m_opening guards this.
     std::atomic<bool> m_isKnown = false;
     platform::file_info m_atFirst;
 };
@@ -63,44 +80,34 @@ public:
         return true;
     }
 
-    bool isOpen() override { return m_file.is_open(); }
+    bool isOpen() override { return m_file != nullptr; }
     void open() override {
-        if (m_file.is_open())
+        if (m_file)
             throwError(errOpenForRead, "Stream is already open");
-        if (!m_file.open(m_name->path, platform::open_read)) {
-            CEDLString reason = platform::system_error_text(errno);
-            throwError(errOpenForRead,
-                       repairUtf8("open() failed attempting to open \"" + m_name->path + "\": " + reason));
-        }
-        if (!m_file.seek(0)) {
-            m_file.close();
-            throwError(errOpenForRead,
-                       repairUtf8("\"" + m_name->path + "\" is a pipe, but only a file can be read in any order"));
-        }
-        m_name->noteOpening();
-        m_length = m_file.size();
+        m_file = m_name->openFile();
+        m_length = m_file->size();
         if (m_length < 0) {
-            m_file.close();
+            m_file.reset();
             throwError(errOpenForRead, "The size of the file is unknown");
         }
         m_position = m_bufferStart = m_bufferEnd = 0;
         m_buffer = std::make_unique_for_overwrite<uint8_t[]>(bufferSize);
     }
     void close() override {
-        m_file.close();
+        m_file.reset();
         m_buffer.reset();
     }
-    int64_t tell() override { return m_file.is_open() ? m_position : -1; }
+    int64_t tell() override { return m_file ? m_position : -1; }
 
     uint8_t getByte() override {
-        if (m_position >= m_bufferStart && m_position < m_bufferEnd && m_file.is_open())
+        if (m_position >= m_bufferStart && m_position < m_bufferEnd && m_file)
             return m_buffer[m_position++ - m_bufferStart];
         uint8_t byte;
         return CFileStream::read(&byte, 1) == 1 ? byte : 0xff;
     }
 
     int32_t read(void* buffer, int32_t count) override {
-        if (!m_file.is_open() || count < 0)
+        if (!m_file || count < 0)
             return -1;
         auto* to = static_cast<uint8_t*>(buffer);
         int32_t done = 0;
@@ -110,13 +117,13 @@ public:
                 got = std::min<int64_t>(m_bufferEnd - m_position, count - done);
                 std::memcpy(to + done, m_buffer.get() + (m_position - m_bufferStart), size_t(got));
             } else if (count - done < directRead) {
-                got = m_file.read_at(m_position, m_buffer.get(), bufferSize);
+                got = m_file->read_at(m_position, m_buffer.get(), bufferSize);
                 m_bufferStart = m_position;
                 m_bufferEnd = m_position + std::max<int64_t>(got, 0);
                 if (got > 0)
                     continue;
             } else {
-                got = m_file.read_at(m_position, to + done, size_t(count - done));
+                got = m_file->read_at(m_position, to + done, size_t(count - done));
             }
             if (got < 0) {
                 if (m_position <= m_length) // Damaged documents name places that no file can have.
@@ -131,7 +138,7 @@ public:
         return done;
     }
 
-    bool isAtEnd() override { return m_file.is_open() && m_position >= m_length; }
+    bool isAtEnd() override { return m_file && m_position >= m_length; }
     int64_t skip(int64_t count) override {
         return count <= INT64_MAX - m_position && seek(m_position + count) ? count : -1;
     }
@@ -140,10 +147,10 @@ public:
         return !name.empty();
     }
     bool getFullFileName(CEDLString& path) override { return m_name->absolute && getFileName(path); }
-    int64_t getLength() override { return m_file.is_open() ? m_length : -1; }
+    int64_t getLength() override { return m_file ? m_length : -1; }
     // Positions past the end are allowed.
     bool seek(int64_t position) override {
-        if (!m_file.is_open() || position < 0)
+        if (!m_file || position < 0)
             return false;
         m_position = position;
         return true;
@@ -158,7 +165,7 @@ private:
     static constexpr int32_t directRead = 512;
     static constexpr size_t bufferSize = 4096;
 
-    platform::file m_file;
+    std::shared_ptr<const platform::file> m_file; // This is null while the stream is closed.
     int64_t m_length = 0;
     int64_t m_position = 0;
     // The buffer holds the file's bytes from m_bufferStart to m_bufferEnd.

@@ -204,6 +204,20 @@ TEST_F(Files, tellOfFailedReadsThroughOtherStreams) {
     EXPECT_NE(errorTextOf(requireReadable), "");
 }
 
+TEST_F(Files, areReadToTheirEndWhenTheirNameIsRemovedOrGivenAway) {
+    const auto first = IInputStream::createFromFile(factory, path);
+    first->open();
+    for (const bool isReplaced : {false, true}) {
+        platform::remove_file(path);
+        if (isReplaced)
+            IOutputStream::createToFile(factory, path, false)->open();
+        const auto later = cloneRAInputStream(first, factory);
+        ASSERT_EQ(errorTextOf([&] { later->open(); }), "") << isReplaced;
+        EXPECT_EQ(later->getLength(), int64_t(text.size())) << isReplaced;
+        EXPECT_EQ(later->getByte(), text[0]) << isReplaced;
+    }
+}
+
 TEST_F(Files, tellWhetherTheyHaveChangedSinceTheyWereOpened) {
     const shared_ptr<IInputStream> part =
         IInputStream::createSubfile(factory, IInputStream::createFromFile(factory, path), 0, 1);

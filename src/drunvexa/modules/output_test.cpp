@@ -7,8 +7,10 @@
 #include "controller/testerrors.h"
 #include "dom/documents/domoutline.h"
 #include "dom/documents/domtarget.h"
+#include "platform/file.h"
 
 #include <filesystem>
+#include <unistd.h>
 
 using namespace DIZ;
 using namespace DrunVexa;
@@ -107,11 +109,28 @@ TEST_F(OutputOfPDF, aTargetThatCannotBeOpenedTellsWhy) {
     }
 }
 
-// The file gives way to one that no program can read, as if its disk had failed.
+// The file gives way to one that no program can read, also where it is open, as if its disk had failed.
+static void makeUnreadable(const std::filesystem::path& path) {
+    constexpr const char* unreadable = "/proc/self/mem";
+    std::vector<int> open;
+    for (const auto& descriptor : std::filesystem::directory_iterator("/proc/self/fd")) {
+        std::error_code closed;
+        if (std::filesystem::read_symlink(descriptor.path(), closed) == path)
+            open.push_back(std::stoi(descriptor.path().filename()));
+    }
+    platform::file replacement;
+    ASSERT_TRUE(replacement.open(unreadable, platform::open_read));
+    for (const int descriptor : open)
+        ASSERT_EQ(dup2(replacement.handle(), descriptor), descriptor);
+    std::filesystem::remove(path);
+    std::filesystem::create_symlink(unreadable, path);
+}
+
 TEST_F(OutputOfPDF, aFileThatCannotBeReadIsNoDamagedFile) {
     open(onePage);
-    const std::filesystem::path path = std::filesystem::path(testing::TempDir()) / "unreadable";
-    const std::filesystem::path copy = std::filesystem::path(testing::TempDir()) / "incomplete";
+    const std::string folder = testing::TempDir(), process = std::to_string(getpid());
+    const std::filesystem::path path = folder + "vexa_unreadable_" + process;
+    const std::filesystem::path copy = folder + "vexa_incomplete_" + process;
     for (const eFormat format : {eFormatPDF, eFormatXPS})
         for (const auto& monitor : {shared_ptr<IProgressMonitor>(), IProgressMonitor::create(nullptr)}) {
             IOutput::create(root, format)->writeAssembly(m_assembly, path.string());
@@ -119,8 +138,7 @@ TEST_F(OutputOfPDF, aFileThatCannotBeReadIsNoDamagedFile) {
             const auto assembly = IInput::create(root, format, monitor)->open(file);
             EXPECT_NO_THROW(assembly->throwInputError());
 
-            std::filesystem::remove(path);
-            std::filesystem::create_symlink("/proc/self/mem", path);
+            makeUnreadable(path);
             const shared_ptr<IRAInputStream> reader = cloneRAInputStream(file, root.get());
             reader->open();
             char byte;

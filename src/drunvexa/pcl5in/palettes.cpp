@@ -105,6 +105,15 @@ ColorPalette ColorPalette::createForHpgl2(uint32_t bitsPerIndex) {
     return palette;
 }
 
+ColorPalette ColorPalette::createForFourInks() {
+    ColorPalette palette = create(eType::simple, eColorSpace::cmy, ePixelEncoding::indexedByPlane, 4);
+    Bytes inks;
+    for (uint8_t colors = 0; colors <= allOn; ++colors)
+        inks.insert(inks.end(), {colors, allOn});
+    palette.colors.entries = toEntries(inks, eColorSpace::cmy);
+    return palette;
+}
+
 void pcl5_palette_set_simple(PCL5Context& context, eColorSpace space) {
     ColorState& colors = context.state.color_state;
     colors.store.insert_or_assign(colors.activeId, ColorPalette::createSimple(space));
@@ -147,13 +156,16 @@ void pcl5_set_foreground_color(PCL5Context& context, const PCL5ParamValue& value
 }
 
 void pcl5_set_simple_color(PCL5Context& context, const PCL5ParamValue& value) {
-    // Inkjets have a palette with a plane for black before those of the colours, and only that plane is drawn.
     constexpr DIZ::CLossKind unknownPalette{"palette of inkjets is unknown; its images lack their colours",
                                             "palettes of inkjets are unknown; their images lack their colours"};
+    constexpr int32_t fourInks = -4;
+    ColorState& colors = context.state.color_state;
     if (value.integer == 1)
         pcl5_palette_set_simple(context, eColorSpace::k);
     else if (value.getMagnitude() == 3)
         pcl5_palette_set_simple(context, value.integer > 0 ? eColorSpace::rgb : eColorSpace::cmy);
+    else if (value.integer == fourInks)
+        colors.store.insert_or_assign(colors.activeId, ColorPalette::createForFourInks());
     else if (value.getMagnitude() > 3)
         DIZ::reportLoss(unknownPalette, std::to_string(value.integer));
 }

@@ -22,6 +22,8 @@ struct ColorPalette {
     static ColorPalette create(eType type, eColorSpace space, ePixelEncoding encoding, uint32_t bitsPerIndex);
     static ColorPalette createSimple(eColorSpace space);
     static ColorPalette createForHpgl2(uint32_t bitsPerIndex);
+    // Inkjets have a plane for black before those of cyan, magenta and yellow.
+    static ColorPalette createForFourInks();
 
     eType type;
     ePixelEncoding encoding;

@@ -162,17 +162,19 @@ TEST_F(Pcl5Raster, rowsThatEndWithinARunAreTold) {
     }
 }
 
-// A file for an inkjet may have four planes, black first, and configure its rows by a command of its own.
-TEST_F(Pcl5Raster, whatOnlyInkjetsKnowIsTold) {
+// The first of the four planes is black, and covers the others.
+TEST_F(Pcl5Raster, whatOnlyInkjetsKnowIsDrawnOrTold) {
     CLossReport losses;
     const CLossScope scope(&losses);
-    const std::string inkjet =
-        withData("*g", "\2\4text") + "\033*r-4U" + plane({0xA0}) + plane({0xFF}) + plane({0xFF}) + row({0xFF});
+    const std::string planes = plane({0x81}) + plane({0x55}) + plane({0x33}) + row({0x0F});
+    check({{"\033*r8s-4U" + planes, "#cmbygr#."}});
+    EXPECT_TRUE(losses.isEmpty());
+    const std::string inkjet = withData("*g", "\2\4text") + "\033*r-6U" + plane({0xA0}) + plane({0xFF}) + row({0xFF});
     check({{inkjet + row({0xC0}), "#.#./##.."}});
     EXPECT_EQ(textOf(smallPage + inkjet), "");
     EXPECT_EQ(losses.describe(),
               (std::vector<std::string>{"Raster configurations of inkjets are unknown; images may be wrong",
-                                        "1 palette of inkjets is unknown; its images lack their colours (-4)"}));
+                                        "1 palette of inkjets is unknown; its images lack their colours (-6)"}));
 }
 
 } // namespace
