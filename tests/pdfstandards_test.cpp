@@ -230,7 +230,7 @@ TEST_F(PDFStandards, onlyTaggedDocumentsClaimTheirTags) {
         return Source{.content = content,
                       .page = "/StructParents 0 /Annots [9 0 R]",
                       .catalog = "/MarkInfo << /Marked true >> /StructTreeRoot 6 0 R /Metadata 8 0 R",
-                      .objects = {"<< /K 7 0 R /ParentTree << /Nums [0 [7 0 R] 1 7 0 R] >> >>",
+                      .objects = {"<< /K 7 0 R /RoleMap << /P /P >> /ParentTree << /Nums [0 [7 0 R] 1 7 0 R] >> >>",
                                   "<< /P 6 0 R /Pg 3 0 R /K [0 << /Type /OBJR /Obj 9 0 R >>] " + element + ">>",
                                   stream("/Type /Metadata /Subtype /XML", title),
                                   "<< /F 4 /Rect [0 0 1 1] /StructParent 1 " + link + " >>"}};
