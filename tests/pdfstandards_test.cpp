@@ -439,6 +439,23 @@ TEST_F(PDFStandards, intentDecidesWhichColoursGetProfiles) {
     EXPECT_HAS(write(source).messages, "all output intents must specify the same profile");
 }
 
+// Browsers print their pictures with these.
+TEST_F(PDFStandards, profilesOfLaterVersionsKeepTheirColours) {
+    std::string profile = platform::read_bytes(TESTS "/../data/profiles/srgb.icc");
+    profile.replace(8, 2, "\x04\x30");
+    const Source source{
+        .content = "/C cs 1 0 0 sc 0 0 4 4 re f",
+        .resources = "/ColorSpace << /C [/ICCBased 6 0 R] >>",
+        .objects = {stream("/N 3", profile)},
+    };
+    EXPECT_HAS(faultsOf(PDFFile(source.bytes()), "PDF/A-2b"), "an ICC profile is too new");
+    for (const char* level : {"PDF/A-2b", "PDF/X-4"}) {
+        const PDFFile file = write(source, {{"preset", level}});
+        EXPECT_EQ(faultsOf(file, level), "");
+        EXPECT_HAS(file.text(), "/ICCBased");
+    }
+}
+
 TEST_F(PDFStandards, intentThatCannotConformIsRefused) {
     output->setPreset("PDF/A-1b");
     output->setTargetProfile(colors->getScRGBProfile());
