@@ -230,7 +230,7 @@ TEST_F(PDFStandards, onlyTaggedDocumentsClaimTheirTags) {
         return Source{.content = content,
                       .page = "/StructParents 0 /Annots [9 0 R]",
                       .catalog = "/MarkInfo << /Marked true >> /StructTreeRoot 6 0 R /Metadata 8 0 R",
-                      .objects = {"<< /K 7 0 R /ParentTree << /Nums [0 [7 0 R] 1 7 0 R] >> >>",
+                      .objects = {"<< /K 7 0 R /RoleMap << /P /P >> /ParentTree << /Nums [0 [7 0 R] 1 7 0 R] >> >>",
                                   "<< /P 6 0 R /Pg 3 0 R /K [0 << /Type /OBJR /Obj 9 0 R >>] " + element + ">>",
                                   stream("/Type /Metadata /Subtype /XML", title),
                                   "<< /F 4 /Rect [0 0 1 1] /StructParent 1 " + link + " >>"}};
@@ -437,6 +437,23 @@ TEST_F(PDFStandards, intentDecidesWhichColoursGetProfiles) {
     output->setOutputIntents(
         {makeIntent("GTS_PDFA1", colors->getSRGBProfile()), makeIntent("GTS_PDFX", colors->getDefaultCMYKProfile())});
     EXPECT_HAS(write(source).messages, "all output intents must specify the same profile");
+}
+
+// Browsers print their pictures with these.
+TEST_F(PDFStandards, profilesOfLaterVersionsKeepTheirColours) {
+    std::string profile = platform::read_bytes(TESTS "/../data/profiles/srgb.icc");
+    profile.replace(8, 2, "\x04\x30");
+    const Source source{
+        .content = "/C cs 1 0 0 sc 0 0 4 4 re f",
+        .resources = "/ColorSpace << /C [/ICCBased 6 0 R] >>",
+        .objects = {stream("/N 3", profile)},
+    };
+    EXPECT_HAS(faultsOf(PDFFile(source.bytes()), "PDF/A-2b"), "an ICC profile is too new");
+    for (const char* level : {"PDF/A-2b", "PDF/X-4"}) {
+        const PDFFile file = write(source, {{"preset", level}});
+        EXPECT_EQ(faultsOf(file, level), "");
+        EXPECT_HAS(file.text(), "/ICCBased");
+    }
 }
 
 TEST_F(PDFStandards, intentThatCannotConformIsRefused) {

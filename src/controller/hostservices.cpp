@@ -6,6 +6,7 @@
 #include "platform/environment.h"
 #include "platform/file.h"
 #include "platform/paths.h"
+#include "platform/pendingfile.h"
 #include "platform/random.h"
 #include "platform/thread.h"
 
@@ -122,10 +123,11 @@ void dizReadWholeFile(const CEDLString& path, CEDLBuffer& content) {
 }
 
 void dizWriteWholeFile(const CEDLString& path, const CEDLBuffer& content) {
+    // The old file is replaced in one step, because others may be reading it, or the disk may be full.
+    platform::pending_file pending;
     platform::file file;
-    // The file is emptied only when the lock is held, because somebody may be reading it.
-    if (!file.open(path, platform::open_write | platform::open_create) || !file.lock(true) || !file.truncate(0) ||
-        !file.write(content.data(), content.size()) || !file.close())
+    if (!pending.create(path) || !file.open(pending.path(), platform::open_write) ||
+        !file.write(content.data(), content.size()) || !file.close() || !pending.publish())
         throwError(errIO);
 }
 

@@ -23,7 +23,8 @@ CEDLString dizGetAppDataDirectory();
 bool dizIsDirectory(const char* path);
 bool dizFileExists(const char* path); // A folder doesn't count.
 
-// These wait for others that hold the file, and throw errIO. Files above 2 GiB are refused.
+// These throw errIO. Reading waits for others that hold the file, and refuses files above 2 GiB. Writing that fails
+// leaves the file as it was.
 void dizReadWholeFile(const CEDLString& path, CEDLBuffer& content);
 void dizWriteWholeFile(const CEDLString& path, const CEDLBuffer& content);
 

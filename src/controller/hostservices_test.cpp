@@ -5,9 +5,11 @@
 #include "platform/file.h"
 #include "platform/paths.h"
 
+#include <csignal>
 #include <cstdlib>
 #include <gtest/gtest.h>
 #include <new>
+#include <sys/resource.h>
 
 using namespace DIZ;
 
@@ -42,6 +44,21 @@ TEST(HostServices, wholeFiles) {
         dizReadWholeFile(path, content);
         EXPECT_EQ(std::string(content.begin(), content.end()), text);
     }
+
+    // The disk has no room for all of the new content.
+    dizWriteWholeFile(path, CEDLBuffer("old", 3));
+    rlimit usual = {};
+    ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &usual), 0);
+    const rlimit full = {4096, usual.rlim_max};
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &full), 0);
+    content.resize(10000);
+    EXPECT_THROW(dizWriteWholeFile(path, content), IEDLError);
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &usual), 0);
+    std::signal(SIGXFSZ, handler);
+    dizReadWholeFile(path, content);
+    EXPECT_EQ(std::string(content.begin(), content.end()), "old");
+
     platform::remove_file(path);
     EXPECT_THROW(dizReadWholeFile(path, content), IEDLError);
     EXPECT_THROW(dizWriteWholeFile(path + "/x", content), IEDLError);

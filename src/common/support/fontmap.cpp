@@ -33,8 +33,10 @@ static std::optional<int32_t> takeFaceIndex(std::string_view& path) {
 CFontMap::CFontMap(IEDLClassFactory* factory, const CEDLString& mapFilePath) : m_mapFilePath(mapFilePath) {
     if (!factory || mapFilePath.empty())
         throwError(errUndefined);
-    if (!platform::file_exists(mapFilePath))
-        dizWriteWholeFile(mapFilePath, {});
+    // Another process may be making the file at the same time, so it isn't emptied.
+    if (!platform::file_exists(mapFilePath) &&
+        !platform::file().open(mapFilePath, platform::open_write | platform::open_create))
+        throwError(errIO);
     load();
 }
 CFontMap::~CFontMap() = default;

@@ -54,6 +54,9 @@ private:
         }
         if (!m_settings.singleJob && !stream.atHeader() && !readPjlHeader(stream))
             return false;
+        while (!m_settings.singleJob && CPjlParser::skipUEL(reader)) // Spoolers add a header before the driver's own.
+            if (!readPjlHeader(stream))
+                return false;
         while (CPjlParser::skipPrescribe(reader))
             stream.skipWhitespace();
         if (!stream.atHeader())

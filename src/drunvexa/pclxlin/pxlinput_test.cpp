@@ -651,6 +651,12 @@ TEST_F(PxlInput, aPageThatIsCutOffShowsWhatHasArrived) {
     EXPECT_EQ(jobs->getDocument(1)->getNumPages(), 2u);
 }
 
+TEST_F(PxlInput, aSpoolersHeaderMayStandBeforeTheDrivers) {
+    const std::string header = "\033%-12345X@PJL ENTER LANGUAGE=PCLXL\n";
+    EXPECT_EQ(pagesOf(header + header + session(page(""))).size(), 1u);
+    EXPECT_EQ(pagesOf(header + "\033%-12345X").size(), 0u);
+}
+
 TEST_F(PxlInput, missingCharactersAreToldAsALoss) {
     CLossReport losses;
     const CLossScope scope(&losses);

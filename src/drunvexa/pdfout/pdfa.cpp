@@ -221,9 +221,13 @@ void CPDFARules::cleanStructureTypes(const CPDFDocumentStorage& storage) const {
     if (!roles)
         return;
     const shared_ptr<IPDFDictionary> readable = IPDFDictionary::create(m_root.get());
-    for (uint32_t i = 0; i < roles->getLength(); ++i)
-        if (const shared_ptr<IPDFName> type = roles->getKeyAt(i))
-            readable->put(dynamicCast<IPDFName>(clean(type)), clean(roles->getValueAt(i)));
+    for (uint32_t i = 0; i < roles->getLength(); ++i) {
+        const shared_ptr<IPDFName> type = roles->getKeyAt(i);
+        const auto role = dynamicCast<IPDFName>(storage.resolve(roles->getValueAt(i)));
+        // Office programs list standard types as their own roles, which validators take for a circle.
+        if (type && role && role->getValue() != type->getValue())
+            readable->put(dynamicCast<IPDFName>(clean(type)), clean(role));
+    }
     structure->put("RoleMap", readable);
 }
 

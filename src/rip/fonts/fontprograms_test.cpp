@@ -626,17 +626,21 @@ TEST(Type1File, isOfNoUseWithFewOfItsGlyphs) {
 
 // A blank has no data, and neither has a glyph behind the end of the file.
 TEST_F(FontPrograms, glyphsThatTheFileHasLostAreNotBlank) {
-    std::vector<uint8_t> data = read("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
+    const std::vector<uint8_t> data = read("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
     const std::unique_ptr<face_program> whole(face_program::open(data));
-    constexpr size_t directory = 12, entry_size = 16, place_at = 8, kept = 100'000;
+    constexpr size_t directory = 12, entry_size = 16, place_at = 8, length_at = 12, most_padding = 3;
     size_t entry = directory;
     while (be32_at(data, entry) != sfnt_tag("glyf"))
         entry += entry_size;
-    const font_bytes glyphs = part_of(data, be32_at(data, entry + place_at), kept);
-    const std::vector<uint8_t> first(glyphs.begin(), glyphs.end());
-    store_be_n(static_cast<uint32_t>(data.size()), &data[entry + place_at], 4, 0);
-    data.insert(data.end(), first.begin(), first.end());
-    const std::unique_ptr<face_program> cut(face_program::open(data));
+    const uint32_t length = be32_at(data, entry + length_at);
+    const font_bytes glyphs = part_of(data, be32_at(data, entry + place_at), length);
+    const auto ending_after = [&](size_t kept) {
+        std::vector<uint8_t> moved = data;
+        store_be_n(static_cast<uint32_t>(data.size()), &moved[entry + place_at], 4, 0);
+        moved.insert(moved.end(), glyphs.begin(), glyphs.begin() + static_cast<ptrdiff_t>(kept));
+        return std::unique_ptr<face_program>(face_program::open(std::move(moved)));
+    };
+    const std::unique_ptr<face_program> cut = ending_after(100'000);
     ASSERT_TRUE(whole && cut);
     const uint32_t blank = whole->glyph_of_unicode(nullptr, ' '), letter = whole->glyph_of_unicode(nullptr, 'a'),
                    last = whole->glyph_count() - 1;
@@ -645,6 +649,7 @@ TEST_F(FontPrograms, glyphsThatTheFileHasLostAreNotBlank) {
     EXPECT_FALSE(cut->outline(last));
     EXPECT_TRUE(cut->is_cut_off());
     EXPECT_FALSE(whole->is_cut_off());
+    EXPECT_FALSE(ending_after(length - most_padding)->is_cut_off());
 }
 
 // A blank must not show the glyph that follows it in the file.

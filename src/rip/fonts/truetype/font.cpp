@@ -109,7 +109,9 @@ std::unique_ptr<tt_font> tt_font::open(font_bytes data, int font, tt_glyph_sourc
             f.lengths.push_back(empty || next == sorted.end() ? 0 : *next - at);
         }
     }
-    f.cut_off = !offsets.empty() && f.sfnt.is_cut_off(sfnt_tag("glyf")) && std::ranges::max(offsets) > f.glyf.size();
+    constexpr size_t most_padding = 3; // Some writers leave it out behind the last glyph.
+    f.cut_off = !offsets.empty() && f.sfnt.is_cut_off(sfnt_tag("glyf")) &&
+                std::ranges::max(offsets) > f.glyf.size() + most_padding;
     return made;
 }
 
