@@ -30,7 +30,7 @@ constexpr CFileKind kinds[] = {
     {"<", "a web page or XML file", nullptr},
 };
 
-// A print job's header names the language of what follows.
+// A print job's header names the language of what follows. Other files may speak of such headers.
 constexpr CFileKind jobKinds[] = {
     {"PCLXL", "a print job in PCL XL", ".prn or .pxl"},
     {"PCL", "a print job in PCL5", ".prn or .pcl"},
@@ -39,6 +39,8 @@ constexpr CFileKind jobKinds[] = {
 };
 
 const CFileKind* findJobKind(string_view content) {
+    if (!content.starts_with("\x1b%-12345X") && !content.starts_with("@PJL"))
+        return nullptr;
     std::string header(content);
     std::ranges::transform(header, header.begin(), [](unsigned char c) { return char(std::toupper(c)); });
     constexpr string_view setting = "ENTER LANGUAGE";

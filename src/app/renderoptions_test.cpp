@@ -129,6 +129,8 @@ TEST(FileKind, isToldWhereTheNameIsWrong) {
         {"a.pxl", "\x1b%-12345X@PJL ENTER LANGUAGE=PCLXL\n", ""},
         {"a.pcl", "\x1b%-12345X@PJL enter language = PCLXL\n",
          " begins like a print job in PCL XL: its name should end in .prn or .pxl"},
+        {"a.pdf", "%!PS\n(@PJL ENTER LANGUAGE=PCL)",
+         " begins like a PostScript file: its name should end in .ps or .eps"},
         {"a.zip", "", " is empty"},
     };
     for (const auto& c : cases) {
