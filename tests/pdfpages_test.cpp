@@ -2947,20 +2947,21 @@ TEST_F(PdfPages, decodingTakesTheWorkOfItsCompression) {
 // Each pixel takes as long as the program is. But programs work on many pixels at once, so those that a page may need
 // are drawn.
 TEST_F(PdfPages, shadingsWithLongProgramsEnd) {
-    std::string program = "{ mul";
-    for (int i = 0; i < 300; ++i)
-        program += " dup mul sqrt";
-    const auto page = [&program](int shadings) {
-        std::string marks;
+    const auto page = [](int shadings, const char* step) {
+        std::string program = "{ mul", marks;
+        for (int i = 0; i < 300; ++i)
+            program += step;
         for (int i = 0; i < shadings; ++i)
             marks += "/A sh ";
         return onePage(marks,
                        {"<< /ShadingType 1 /ColorSpace /DeviceRGB /Matrix [80 0 0 10 0 0] /Function 7 0 R >>",
                         stream("/FunctionType 4 /Domain [0 1 0 1] /Range [0 1 0 1 0 1]", program + " dup dup }")});
     };
-    expectTooMuchWork(page(400), "");
+    const char *roots = " dup mul sqrt", *sines = " 360 mul sin";
+    expectTooMuchWork(page(400, roots), "");
+    expectTooMuchWork(page(30, sines), "sines");
     const platform::scoped_environment budget("VEXA_WORK_BUDGET", "200000000");
-    EXPECT_NO_THROW(render(page(30)));
+    EXPECT_NO_THROW(render(page(30, roots)));
 }
 
 // Each shows the next one twice in each of its cells, which takes no longer than their pixels do.

@@ -783,6 +783,10 @@ std::unique_ptr<const CPSCompiledProgram> CPSCompiledProgram::compile(const CPSP
     auto result = std::make_unique<CPSCompiledProgram>();
     try {
         CPSCompiler(program, inputs, *result).finish(outputs);
+        const auto count = [&](Op op) { return uint64_t(std::ranges::count(result->m_code, op, &Instruction::op)); };
+        constexpr uint64_t workOfSine = 11, workOfArc = 4; // Processors have no vectors of these.
+        result->m_work =
+            program.size() / 2 + workOfSine * (count(Op::sin) + count(Op::cos)) + workOfArc * count(Op::atan);
         return result;
     } catch (const CPSCompiler::CRefusal&) {
         return nullptr;

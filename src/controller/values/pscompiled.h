@@ -23,6 +23,8 @@ public:
     // `failed` tells for which of them the program fails: their outputs are undefined.
     void run(uint32_t count, const float* inputs, float* outputs, bool* failed) const;
 
+    uint64_t getWork() const { return m_work; } // about the nanoseconds that a sample takes
+
     enum class Op : uint8_t;
     // Operands are the numbers of registers, which hold a value for each sample of the block. Negative ones are
     // constants.
@@ -36,6 +38,7 @@ private:
     friend class CPSCompiler;
 
     uint32_t m_inputs = 0, m_registers = 0;
+    uint64_t m_work = 0;
     std::vector<Instruction> m_code;
     std::vector<double> m_constants;
     std::vector<int32_t> m_results;

@@ -591,7 +591,7 @@ public:
     uint64_t getWork() const override {
         if (m_isLong)
             return 20;
-        return 20 + (m_compiled ? m_program->size() / 2 : 6 * m_program->size());
+        return 20 + (m_compiled ? m_compiled->getWork() : 6 * m_program->size());
     }
 
     using IDOMFunction::evaluate;
@@ -690,7 +690,7 @@ private:
     }
 
     void runProgram(uint32_t count, const float* inputs, float* outputs, bool* failed) const {
-        const uint64_t perPoint = m_compiled ? m_program->size() / 2 : 2 * m_program->size();
+        const uint64_t perPoint = m_compiled ? m_compiled->getWork() : 2 * m_program->size();
         platform::work_scope::count(count * perPoint);
         if (m_compiled)
             m_compiled->run(count, inputs, outputs, failed);

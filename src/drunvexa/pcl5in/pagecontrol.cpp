@@ -50,6 +50,7 @@ void endPage(PCL5Context& context) {
     context.checkAbort();
     context.device.setCopies(context.mpe().job_info.copies);
     context.device.endPage(state.monochrome);
+    state.hpgl2_state.plotSize.reset();
     state.isBackSide = !state.isBackSide;
     state.text_run_state.devicePrepared = false;
     // An overlay may have left the device with a setup of its own.
@@ -72,6 +73,7 @@ Pcl5PageSetup pcl5_get_page_setup(const PCL5Context& context) {
     const PageFormat& format = context.page().format;
     Pcl5PageSetup setup = context.device.getPageSetup();
     setup.pageSize = format.pageSize;
+    setup.isSizeChosen = format.isSizeChosen;
     setup.orientation = format.orientation;
     setup.paperSource = format.paperSource;
     setup.mediaType = format.mediaType;
@@ -90,7 +92,7 @@ void pcl5_set_page_device(PCL5Context& context, const Pcl5PageSetup& setup) {
 void set_MPE_from_device(PCL5Context& context) {
     const Pcl5PageSetup& setup = context.device.getPageSetup();
     const Pcl5Sheet& sheet = context.device.getSheet();
-    PageFormat format{setup.pageSize,  setup.orientation,          setup.paperSource,
+    PageFormat format{setup.pageSize,  setup.isSizeChosen,         setup.orientation,          setup.paperSource,
                       setup.mediaType, pointsToUnits(sheet.width), pointsToUnits(sheet.height)};
     const double offset = isLandscape(setup.orientation) ? sheet.offsets.landscape : sheet.offsets.portrait;
     format.offset = std::min(pointsToUnits(offset), format.getLogicalWidth() / 2);
@@ -128,7 +130,10 @@ void pcl5_rotate_page_info(PageCtrlInfo& page, int32_t printDirection) {
 }
 
 void pcl5_set_page_size(PCL5Context& context, const PCL5ParamValue& value) {
-    startPageLayout(context, [&](Pcl5PageSetup& setup) { setup.pageSize = value.integer; });
+    startPageLayout(context, [&](Pcl5PageSetup& setup) {
+        setup.pageSize = value.integer;
+        setup.isSizeChosen = true;
+    });
 }
 
 void pcl5_set_page_length(PCL5Context& context, const PCL5ParamValue& value) {

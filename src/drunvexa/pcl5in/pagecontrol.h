@@ -17,6 +17,7 @@ struct PageFormat {
     }
 
     int32_t pageSize = pageSizeA4;
+    bool isSizeChosen = false;
     eOrientation orientation = eOrientation::portrait;
     int32_t paperSource = paperSourceAuto;
     Pcl5MediaType mediaType;

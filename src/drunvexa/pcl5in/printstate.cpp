@@ -97,6 +97,7 @@ void pcl5_reset_environment(PCL5Context& context) {
     state.cursor = {};
     state.text_run_state = {};
     state.color_state = {};
+    state.hpgl2_state.plotSize.reset();
     state.overlayEnabled = false;
     state.monochrome = false;
     pcl5_apply_print_model(context);

@@ -125,13 +125,14 @@ void openArea(PCL5Context& context, uint32_t width, uint32_t height, const Matri
 }
 
 // Drivers ask a plotter for the size of a plot that is one raster image. Where that is larger than the sheet, and the
-// job's header has chosen none, the image gets a sheet with room for it.
+// job has chosen none, the image gets a sheet with room for it.
 void findPlaceOnPlotter(PCL5Context& context) {
     const std::optional<Point> plotSize = std::exchange(context.state.hpgl2_state.plotSize, {});
-    if (!plotSize || context.device.pageHasMarks())
+    const PageCtrlInfo& page = context.page();
+    const bool isPrintersPage = isLandscape(page.format.orientation);
+    if (!plotSize || context.device.pageHasMarks() || isPrintersPage)
         return;
     // A pen that gives the cursor its place is at the foot of a printer's page, but at the head of a plotter's sheet.
-    const PageCtrlInfo& page = context.page();
     Point cursor = context.state.cursor.position;
     if (cursor.y >= page.textLength)
         cursor.y = page.format.offset - page.topMargin;
@@ -151,8 +152,7 @@ void findPlaceOnPlotter(PCL5Context& context) {
     const Point size{withMargins(plotSize->x, page.format.offset + cursor.x, info.sizes.sourceWidth),
                      withMargins(plotSize->y, page.topMargin + cursor.y, info.sizes.sourceHeight)};
     constexpr double longestSide = longestCustomSide / 10;
-    if (context.config.pageSetup.pageSize != pageSizeCustom && isLargerThanSheet(size) &&
-        std::max(size.x, size.y) <= longestSide) {
+    if (!page.format.isSizeChosen && isLargerThanSheet(size) && std::max(size.x, size.y) <= longestSide) {
         Pcl5PageSetup setup = pcl5_get_page_setup(context);
         setup.pageSize = pageSizeCustom;
         setup.customWidth = int32_t(std::lround(size.x * 10));

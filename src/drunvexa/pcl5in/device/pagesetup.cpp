@@ -133,6 +133,7 @@ Pcl5PageSetup Pcl5PageSetup::fromPjl(const CPjlParser& pjl) {
     const CEDLString paper = setting("PAPER");
     if (paper.empty())
         return setup;
+    setup.isSizeChosen = true;
     if (const PageSizeEntry* entry = findSize(pageSizes, paper, &PageSizeEntry::pjlName))
         setup.pageSize = entry->code;
     else if (const PageSizeEntry* special = findSize(specialSizes, paper, &PageSizeEntry::pjlName))
@@ -148,6 +149,7 @@ void Pcl5PageSetup::takeSheetOfRoll(const CPjlParser& pjl) {
     if (std::min(width, height) <= 0 || std::max(width, height) > longestCustomSide)
         return;
     pageSize = pageSizeCustom;
+    isSizeChosen = true;
     customWidth = width;
     customHeight = height;
 }

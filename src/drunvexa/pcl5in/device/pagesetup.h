@@ -43,6 +43,7 @@ struct Pcl5PageSetup {
     bool operator==(const Pcl5PageSetup&) const = default;
 
     int32_t pageSize = pageSizeA4;
+    bool isSizeChosen = false;  // Otherwise it is the default, and a plot may ask for another.
     int32_t customWidth = 3500; // decipoints
     int32_t customHeight = 7000;
     eOrientation orientation = eOrientation::portrait;

@@ -186,6 +186,23 @@ TEST_F(Hpgl2Plots, rasterImagesForPlottersHaveASheetWithRoomForThem) {
     }
 }
 
+// A page may be a printer's, and an earlier plot may have asked for its own sheet alone.
+TEST_F(Hpgl2Plots, rasterImagesLeaveOtherSheetsAsTheyAre) {
+    const std::string plot = "\033%0BPS16256,12192;", toPcl = "\033%0A",
+                      image = "\033*r8s1A" + withData("*b", "\xFF") + "\033*rB", letter = "\033&l2A";
+    constexpr double letterWidth = 8.5 * 96, a4Width = 793.7;
+    for (const auto& [job, width] : {std::pair(letter + plot + toPcl + image, letterWidth),
+                                     {pjlJob("@PJL SET PAPER=LETTER\n", "PCL", plot + toPcl + image), letterWidth},
+                                     {letter + "\033&l1O" + plot + toPcl + image, letterWidth},
+                                     {plot + "SP1;PD100,100;" + toPcl + "\f" + image, a4Width},
+                                     {plot + "\033E" + image, a4Width}}) {
+        SCOPED_TRACE(job);
+        const Pages pages = pagesOf(job);
+        ASSERT_FALSE(pages.empty());
+        EXPECT_NEAR(std::min(pages.back()->getWidth(), pages.back()->getHeight()), width, 0.5);
+    }
+}
+
 TEST_F(Hpgl2Plots, rasterImagesThatAreLargerThanTheSheetOfTheirHeaderAreTold) {
     CLossReport losses;
     const CLossScope scope(&losses);
