@@ -454,6 +454,13 @@ TEST_F(PDFStandards, profilesOfLaterVersionsKeepTheirColours) {
         EXPECT_EQ(faultsOf(file, level), "");
         EXPECT_HAS(file.text(), "/ICCBased");
     }
+
+    output->setPreset("PDF/A-2b");
+    output->setTargetProfile(IDOMICCProfile::create(
+        root.get(), IInputStream::createFromMemory(root.get(), profile.data(), int64_t(profile.size()), true, false)));
+    const PDFFile intended = write(source);
+    EXPECT_EQ(faultsOf(intended, "PDF/A-2b"), "");
+    EXPECT_LACKS(intended.text(), "/ICCBased");
 }
 
 TEST_F(PDFStandards, intentThatCannotConformIsRefused) {

@@ -137,6 +137,11 @@ int64_t file::size() const {
     return fstat(m_handle, &state) == 0 ? state.st_size : -1;
 }
 
+int64_t file::modified() const {
+    struct stat state;
+    return fstat(m_handle, &state) == 0 ? state.st_mtim.tv_sec : -1;
+}
+
 bool file::truncate(int64_t size) {
     return retry([&] { return ftruncate(m_handle, size); }) == 0;
 }

@@ -47,6 +47,7 @@ public:
     bool write_at(int64_t position, const void* data, size_t size);
 
     int64_t size() const;
+    int64_t modified() const; // seconds since 1970, universal time
     bool truncate(int64_t size);
 
     // Locks the whole file until it is closed, waiting for other holders first. Two objects exclude each other even

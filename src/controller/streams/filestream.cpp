@@ -47,25 +47,32 @@ public:
         if (!file->seek(0))
             throwError(errOpenForRead,
                        repairUtf8("\"" + path + "\" is a pipe, but only a file can be read in any order"));
-        if (!m_isKnown)
-            m_isKnown = platform::get_file_info(path, m_atFirst);
+        if (m_sizeAtFirst < 0) {
+            m_sizeAtFirst = file->size();
+            m_modifiedAtFirst = file->modified();
+        }
         m_file = file;
         return file;
     }
     bool hasChanged() const override {
+        const std::scoped_lock lock(m_opening);
         platform::file_info now;
-        return m_isKnown && platform::get_file_info(path, now) &&
-               (now.size != m_atFirst.size || now.modified != m_atFirst.modified);
+        if (const std::shared_ptr<const platform::file> file = m_file.lock()) { // The name may be another file's now.
+            now.size = file->size();
+            now.modified = file->modified();
+        } else if (!platform::get_file_info(path, now)) {
+            return false;
+        }
+        return m_sizeAtFirst >= 0 && (now.size != m_sizeAtFirst || now.modified != m_modifiedAtFirst);
     }
     CEDLString path;
     bool absolute = false;
     std::atomic<int> readError = 0; // This is the errno of a read that has failed.
 
 private:
-    std::mutex m_opening;
-    std::weak_ptr<const platform::file> m_file; // m_opening guards this.
-    std::atomic<bool> m_isKnown = false;
-    platform::file_info m_atFirst;
+    mutable std::mutex m_opening; // This guards the rest.
+    std::weak_ptr<const platform::file> m_file;
+    int64_t m_sizeAtFirst = -1, m_modifiedAtFirst = 0;
 };
 
 class CFileStream : public virtual IRAInputStream, public IFileReader {

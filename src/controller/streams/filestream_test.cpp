@@ -215,6 +215,7 @@ TEST_F(Files, areReadToTheirEndWhenTheirNameIsRemovedOrGivenAway) {
         ASSERT_EQ(errorTextOf([&] { later->open(); }), "") << isReplaced;
         EXPECT_EQ(later->getLength(), int64_t(text.size())) << isReplaced;
         EXPECT_EQ(later->getByte(), text[0]) << isReplaced;
+        EXPECT_FALSE(getReadState(first)->hasChanged()) << isReplaced;
     }
 }
 

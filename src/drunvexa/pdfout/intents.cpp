@@ -1,5 +1,6 @@
 #include "drunvexa/pdfout/intents.h"
 
+#include "drunvexa/pdfout/standardscolor.h"
 #include "drunvexa/pdfout/standardscommon.h"
 
 #include "common/libcmm/colormanager.h"
@@ -90,13 +91,13 @@ private:
         const uint8_t components = IColorManager::create(m_factory)->getProfileNumComponents(profile);
         if (components != 1 && components != 3 && components != 4)
             throwError(errUnsupported);
-        const shared_ptr<IInputStream> data = profile->getStream();
-        if (!data)
+        if (!profile->getStream())
             throwError(errUndefined, "Unable to get profile stream");
         shared_ptr<IPDFReference>& reference = m_profileReferences[profile->hashOrThrow()];
         if (!reference) {
             constexpr const char* alternates[] = {"", "DeviceGray", "", "DeviceRGB", "DeviceCMYK"};
-            const shared_ptr<IPDFStream> stream = IPDFStream::create(m_factory, data);
+            const shared_ptr<IPDFStream> stream =
+                IPDFStream::create(m_factory, labelAsVersion42(m_factory, profile)->getStream());
             stream->put("N", IPDFInteger::create(components));
             stream->put("Alternate", IPDFName::create(m_factory, alternates[components]));
             reference = m_store.addObject(stream);

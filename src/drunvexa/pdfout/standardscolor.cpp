@@ -25,18 +25,6 @@ namespace {
 using Colours = CPdfStandardColourTransformImplementation;
 using Space = Colours::Space;
 
-// Versions 4.3 and 4.4 only add to 4.2 what its readers pass over, so a profile keeps its colours with the older label.
-Space labelAsVersion42(IEDLClassFactory* factory, const shared_ptr<IDOMICCProfile>& profile) {
-    constexpr size_t headerSize = 128, minorVersionAt = 9, checksumAt = 84, checksumSize = 16;
-    CEDLBuffer bytes;
-    if (!IInputStream::readAllToBuffer(profile->getStream(), bytes) || bytes.length() < headerSize)
-        throwError(errIO);
-    bytes.data()[minorVersionAt] = 0x20;
-    std::fill_n(bytes.data() + checksumAt, checksumSize, uint8_t(0)); // It is optional.
-    const auto stream = IInputStream::createFromMemory(factory, bytes.data(), int64_t(bytes.length()), true, false);
-    return IDOMColorSpaceICCBased::create(factory, IDOMICCProfile::create(factory, stream));
-}
-
 // The space that the brush itself paints in, or null.
 Space getPaintSpace(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brush) {
     if (const auto solid = dynamicCast<IDOMSolidColorBrush>(brush))
@@ -52,6 +40,19 @@ Space getPaintSpace(IEDLClassFactory* factory, const shared_ptr<IDOMBrush>& brus
 }
 
 } // namespace
+
+shared_ptr<IDOMICCProfile> labelAsVersion42(IEDLClassFactory* factory, const shared_ptr<IDOMICCProfile>& profile) {
+    constexpr size_t headerSize = 128, majorVersionAt = 8, minorVersionAt = 9, checksumAt = 84, checksumSize = 16;
+    CEDLBuffer bytes;
+    if (!IInputStream::readAllToBuffer(profile->getStream(), bytes) || bytes.length() < headerSize)
+        throwError(errIO);
+    if (bytes.data()[majorVersionAt] != 4 || bytes.data()[minorVersionAt] < 0x30)
+        return profile;
+    bytes.data()[minorVersionAt] = 0x20;
+    std::fill_n(bytes.data() + checksumAt, checksumSize, uint8_t(0)); // It is optional.
+    return IDOMICCProfile::create(
+        factory, IInputStream::createFromMemory(factory, bytes.data(), int64_t(bytes.length()), true, false));
+}
 
 Colours::CPdfStandardColourTransformImplementation(
     IEDLClassFactory* factory, const CPDFOutputOptions& options,
@@ -92,11 +93,14 @@ Space Colours::normalizeProfile(const Space& space) const {
         throwIncompatible(m_options.version, "ICC Profile version newer than the override found in content");
     if (allowed == none && major > newest.first)
         throwIncompatible(m_options.version, "ICC Profile version newer than 4.2 found in content");
-    if (allowed == none && version > newest)
-        return labelAsVersion42(m_factory, m_colorManager->getICCProfile(space));
     if (!createDeviceSpace(m_factory, space->getNumComponents()))
         throwIncompatible(m_options.version, "ICC Profile has other than 1, 3, or 4 channels");
-    return m_intentSpace && m_colorManager->getICCProfile(space)->hashOrThrow() == m_intentHash ? m_intentSpace : space;
+    const shared_ptr<IDOMICCProfile> profile = m_colorManager->getICCProfile(space);
+    if (m_intentSpace && profile->hashOrThrow() == m_intentHash)
+        return m_intentSpace;
+    return allowed == none && version > newest
+               ? IDOMColorSpaceICCBased::create(m_factory, labelAsVersion42(m_factory, profile))
+               : space;
 }
 
 Space Colours::normalizeInks(const shared_ptr<IDOMColorSpaceDeviceN>& space) {

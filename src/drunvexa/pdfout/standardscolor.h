@@ -9,6 +9,11 @@ class IColorManager;
 
 namespace DrunVexa {
 
+// The later standards take ICC profiles up to version 4.2. Versions 4.3 and 4.4 only add what its readers pass over, so
+// such a profile keeps its colours with the older label. Others are returned as they are.
+shared_ptr<DIZ::IDOMICCProfile> labelAsVersion42(DIZ::IEDLClassFactory* factory,
+                                                 const shared_ptr<DIZ::IDOMICCProfile>& profile);
+
 // A device space that the intent doesn't cover gets a profile; the intent's own profile becomes its device space; inks
 // get the descriptions that the scanner has found best. The options must outlive it.
 class CPdfStandardColourTransformImplementation : public ICustomTransform::IImplementation {
