@@ -191,6 +191,9 @@ void hpgl2_run(PCL5Context& context, bool penTakesCursor) {
     if (exit == eExit::toPclAtPen) {
         pcl5_set_cursor(context, pcl5_transform_point(plotter.state.pen, plotter.getToDevice(), cursorToDevice));
         context.state.cursor.isExplicit = true;
+        // An image that begins elsewhere than at the origin keeps its place among the lines of the plot.
+        if (context.state.cursor.position.y < context.page().textLength)
+            plotter.state.plotSize.reset();
     } else if (exit == eExit::toNextPage) {
         pcl5_page_eject(context, eEject::ifMarked);
         context.jobReader.insert("\x1b%0B");

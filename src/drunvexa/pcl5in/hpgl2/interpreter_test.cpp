@@ -195,7 +195,8 @@ TEST_F(Hpgl2Plots, rasterImagesLeaveOtherSheetsAsTheyAre) {
                                      {pjlJob("@PJL SET PAPER=LETTER\n", "PCL", plot + toPcl + image), letterWidth},
                                      {letter + "\033&l1O" + plot + toPcl + image, letterWidth},
                                      {plot + "SP1;PD100,100;" + toPcl + "\f" + image, a4Width},
-                                     {plot + "\033E" + image, a4Width}}) {
+                                     {plot + "\033E" + image, a4Width},
+                                     {plot + "PA2000,3000;\033%1A" + image, a4Width}}) {
         SCOPED_TRACE(job);
         const Pages pages = pagesOf(job);
         ASSERT_FALSE(pages.empty());
