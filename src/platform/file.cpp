@@ -142,6 +142,11 @@ int64_t file::modified() const {
     return fstat(m_handle, &state) == 0 ? state.st_mtim.tv_sec : -1;
 }
 
+uint64_t file::number() const {
+    struct stat state;
+    return fstat(m_handle, &state) == 0 ? state.st_ino : 0;
+}
+
 bool file::truncate(int64_t size) {
     return retry([&] { return ftruncate(m_handle, size); }) == 0;
 }
@@ -179,6 +184,7 @@ bool get_file_info(const std::string& path, file_info& info) {
     // Installers and copies keep the time at which the content was made. What they put in place has changed now.
     info.changed = std::max(state.st_mtim.tv_sec, state.st_ctim.tv_sec);
     info.accessed = state.st_atim.tv_sec;
+    info.number = state.st_ino;
     return true;
 }
 

@@ -48,6 +48,7 @@ public:
 
     int64_t size() const;
     int64_t modified() const; // seconds since 1970, universal time
+    uint64_t number() const;  // as in file_info
     bool truncate(int64_t size);
 
     // Locks the whole file until it is closed, waiting for other holders first. Two objects exclude each other even
@@ -70,6 +71,7 @@ struct file_info {
     int64_t modified = 0; // seconds since 1970, universal time
     int64_t changed = 0;  // This is when the file became what it is here, which for a copy may be later.
     int64_t accessed = 0;
+    uint64_t number = 0; // A file that takes the place of another has its own.
 };
 
 // Links are followed.

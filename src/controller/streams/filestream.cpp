@@ -51,27 +51,34 @@ public:
             m_sizeAtFirst = file->size();
             m_modifiedAtFirst = file->modified();
         }
+        m_hasChanged |= isChanged(file->size(), file->modified());
+        m_number = file->number();
         m_file = file;
         return file;
     }
     bool hasChanged() const override {
         const std::scoped_lock lock(m_opening);
+        if (m_hasChanged || m_sizeAtFirst < 0)
+            return m_hasChanged;
+        // The name may be another file's now, of which nothing was read.
+        if (const std::shared_ptr<const platform::file> file = m_file.lock())
+            return isChanged(file->size(), file->modified());
         platform::file_info now;
-        if (const std::shared_ptr<const platform::file> file = m_file.lock()) { // The name may be another file's now.
-            now.size = file->size();
-            now.modified = file->modified();
-        } else if (!platform::get_file_info(path, now)) {
-            return false;
-        }
-        return m_sizeAtFirst >= 0 && (now.size != m_sizeAtFirst || now.modified != m_modifiedAtFirst);
+        return platform::get_file_info(path, now) && now.number == m_number && isChanged(now.size, now.modified);
     }
     CEDLString path;
     bool absolute = false;
     std::atomic<int> readError = 0; // This is the errno of a read that has failed.
 
 private:
+    bool isChanged(int64_t size, int64_t modified) const {
+        return size != m_sizeAtFirst || modified != m_modifiedAtFirst;
+    }
+
     mutable std::mutex m_opening; // This guards the rest.
     std::weak_ptr<const platform::file> m_file;
+    uint64_t m_number = 0;
+    bool m_hasChanged = false; // A stream was opened on other content than the first.
     int64_t m_sizeAtFirst = -1, m_modifiedAtFirst = 0;
 };
 

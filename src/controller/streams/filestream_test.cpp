@@ -217,6 +217,10 @@ TEST_F(Files, areReadToTheirEndWhenTheirNameIsRemovedOrGivenAway) {
         EXPECT_EQ(later->getByte(), text[0]) << isReplaced;
         EXPECT_FALSE(getReadState(first)->hasChanged()) << isReplaced;
     }
+    first->close();
+    EXPECT_FALSE(getReadState(first)->hasChanged());
+    first->open(); // Now it is the other file.
+    EXPECT_TRUE(getReadState(first)->hasChanged());
 }
 
 TEST_F(Files, tellWhetherTheyHaveChangedSinceTheyWereOpened) {
