@@ -49,7 +49,7 @@ TEST_F(Path, cutToABoxFillsTheSameInsideIt) {
             region* inside_b = region_intersect(ctx, b, box, region_result::owned);
             // A line that is cut is computed anew: one pixel may fall on its other side. The halves of a curve have
             // many.
-            const uint32_t most = halvesCurves ? 12 : 2;
+            const int32_t most = halvesCurves ? 12 : 2;
             region* less = region_subtract(ctx, inside_a, inside_b, region_result::owned);
             region* more = region_subtract(ctx, inside_b, inside_a, region_result::owned);
             EXPECT_TRUE(less->x_count <= most && more->x_count <= most)
